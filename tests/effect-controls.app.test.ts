@@ -182,7 +182,7 @@ it('builds a pseudo effect, saves it as a preset, and finds it beside a damaged 
   await exactly('Save effects as preset').click()
   bench.answerDialog(bench.folder)
   await page.keyboard.press('Enter')
-  await page.getByText('lists it once its folder is set').waitFor()
+  await page.getByText('Set its folder in Preferences').waitFor()
 
   const folder = path.join(bench.folder, 'presets')
   mkdirSync(folder)

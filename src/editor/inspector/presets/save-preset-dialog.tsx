@@ -43,8 +43,7 @@ function destinationText(): string {
 
 function tellSaved(fileName: string) {
   if (!hasDesktopPresets() || getPresetsDir()) return showStatusMessage(`Saved preset ${fileName}`)
-  const hint = 'The Effects panel lists it once its folder is set in Preferences › File Paths'
-  showStatusMessage(`Saved preset ${fileName}. ${hint}`, 'info', 12_000)
+  showStatusMessage(`Saved preset ${fileName}. Set its folder in Preferences to see it listed`, 'info', 12_000)
 }
 
 /** Tells the user how it went, and answers whether the preset was saved. */

@@ -5,7 +5,7 @@ import { axisDragDistance, axisDragLine, rotationDragArc, rotationSweepFrame } f
 import { cameraFacingSign, gizmoFrame3D, gizmoFrames, layerRotationScaleMat4, sharedGizmoFrame } from './gizmo-frame.ts'
 import { gizmoHandles3D, scaleHandleOffset } from './gizmo-handles.ts'
 import { createComposition, createLayer, staticProperty } from './layer-factory.ts'
-import { boundsOfLayerRect, compDeltaToParent3D } from './layers-in-parent.ts'
+import { boundsOfLayerRect, movePositionInComp } from './layers-in-parent.ts'
 
 /** Its camera stands 500 away from the middle, (180, 100). */
 const empty = createComposition({ width: 360, height: 200, duration: 10 })
@@ -146,6 +146,6 @@ it('measures and moves layers in the space of their parent', () => {
   const bounds = boundsOfLayerRect(layerRotationScaleMat4(compOf(turned), turned, 0), { x: 10, y: 0 }, { x: 20, y: 6 })
   expect(Object.values(bounds).map((value) => Math.round(value) + 0)).toEqual([-3, 0, 3, 40])
   const child = layer({}, { parentId: 'p' })
-  const delta = compDeltaToParent3D(compOf(child, turned), child, 0, { x: 0, y: 10 })
-  expect(rounded(delta)).toEqual([5, 0])
+  const moved = movePositionInComp(compOf(child, turned), child, 0, { x: 1, y: 1 }, { x: 0, y: 10 })
+  expect(rounded(moved)).toEqual([6, 1])
 })

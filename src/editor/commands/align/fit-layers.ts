@@ -1,17 +1,15 @@
 import { interpolateKeyframesForPath } from '../../../document/evaluation/keyframe-interpolation.ts'
-import { applyAffineLinear2D, invertAffine2D } from '../../../document/geometry/affine-2d.ts'
 import type { Bounds } from '../../../document/geometry/bounds.ts'
 import { transformVector3 } from '../../../document/geometry/matrix-math.ts'
 import { layerBox } from '../../../document/layers/layer-bounds.ts'
 import { layerWorldMatrix } from '../../../document/layers/layer-matrices.ts'
-import { parentLayerMatrix2D } from '../../../document/layers/layer-placement.ts'
-import { boundsOfLayerRect, compDeltaToParent3D } from '../../../document/layers/layers-in-parent.ts'
+import { boundsOfLayerRect, movePositionInComp } from '../../../document/layers/layers-in-parent.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import { findLayer, withoutCarried } from '../../../document/records/layer-lookup.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { isLayerLockedInComp } from '../../../document/records/solo-and-lock.ts'
-import { isLayer3D, isPictureLayer } from '../../../document/records/three-d-switch.ts'
-import type { Vec2, Vec3 } from '../../../document/records/value-types.ts'
+import { isPictureLayer } from '../../../document/records/three-d-switch.ts'
+import type { Vec2 } from '../../../document/records/value-types.ts'
 import { findActiveLayer, getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { runInUndoBatch } from '../../state/undo-history.ts'
@@ -25,20 +23,12 @@ export function layerCompBounds(comp: Composition, layer: Layer, time: number): 
   return boundsOfLayerRect(layerWorldMatrix(comp, layer, time, null, true), centerLocal, size)
 }
 
-function deltaInParent(comp: Composition, layer: Layer, time: number, delta: Vec2): Vec2 | Vec3 {
-  if (isLayer3D(layer)) return compDeltaToParent3D(comp, layer, time, delta)
-  const inverse = invertAffine2D(parentLayerMatrix2D(comp, layer, time))
-  return inverse ? applyAffineLinear2D(inverse, delta) : delta
-}
-
 /** Moves a layer by pixels of the composition, wherever its parents have it. */
 export function offsetLayerPosition(layer: Layer, comp: Composition, time: number, delta: Vec2): void {
   if (Math.abs(delta.x) < LEAST_STEP && Math.abs(delta.y) < LEAST_STEP) return
   const path = 'transform.position'
-  const move = deltaInParent(comp, layer, time, delta)
   const position = interpolateKeyframesForPath(layer.transform.position, time, path)
-  const next = { ...position, x: position.x + move.x, y: position.y + move.y }
-  const value = 'z' in move ? { ...next, z: ('z' in position ? position.z : 0) + move.z } : next
+  const value = movePositionInComp(comp, layer, time, position, delta)
   editorStore.getState().setPropertyValue(layer.id, path, value, time, { interactive: true })
 }
 

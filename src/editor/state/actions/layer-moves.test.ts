@@ -1,8 +1,9 @@
 import { beforeEach, describe, expect, it } from 'vitest'
 import { interpolateKeyframes } from '../../../document/evaluation/keyframe-interpolation.ts'
 import { isLayerActiveAt } from '../../../document/geometry/draw-rules.ts'
+import { composeLayerMatrix2D } from '../../../document/layers/layer-matrices.ts'
 import { editorStore } from '../editor-store.ts'
-import { actions, layerNamed, layerNames, openTestComp, testLayer } from '../testing/test-store.ts'
+import { actions, activeComp, layerNamed, layerNames, openTestComp, testLayer } from '../testing/test-store.ts'
 
 beforeEach(() => openTestComp(['0', '1', '2', '3', '4'].map((id) => testLayer('shape', id))))
 
@@ -90,4 +91,17 @@ it('nudges a child once that is selected with its parent, also when only the chi
   actions.updateCompById('comp', (comp) => void (comp.layers[2]!.locked = true))
   actions.nudgeLayers(['0', '2'], 10, 0, 0)
   expect(moved()).toEqual([10, 0, 10])
+})
+
+it('nudges a layer the way the arrow points, whichever way its parent is turned, mirrored or sized', () => {
+  actions.setPropertyValue('1', 'transform.scale', { x: -50, y: 50 })
+  actions.setPropertyValue('1', 'transform.rotation', 90)
+  actions.setLayerParent('0', '1')
+  const place = () => {
+    const [x, y] = composeLayerMatrix2D(activeComp(), layerNamed('0'), 0, new Set(['0'])).slice(4)
+    return [x!, y!]
+  }
+  const [x, y] = place()
+  actions.nudgeLayers(['0'], 10, -1, 0)
+  expect(place()).toEqual([expect.closeTo(x! + 10), expect.closeTo(y! - 1)])
 })

@@ -1,8 +1,10 @@
 import { interpolateKeyframesForPath } from '../../../document/evaluation/keyframe-interpolation.ts'
+import { movePositionInComp } from '../../../document/layers/layers-in-parent.ts'
 import { setLayer3D } from '../../../document/layers/three-d-values.ts'
 import { withoutCarried } from '../../../document/records/layer-lookup.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { isCameraLayer } from '../../../document/records/three-d-switch.ts'
+import type { Vector } from '../../../document/records/value-types.ts'
 import { findLayer } from '../document-lookups.ts'
 import { changeActiveComp } from '../layer-change.ts'
 import { movableLayers, type StaggerOrder, staggerOrder } from '../layers/layer-selection.ts'
@@ -82,15 +84,15 @@ function nudgeLayers(layerIds: readonly string[], dx: number, dy: number, time: 
     const free = before.layers.filter(({ id }) => chosen.has(id) && !locked.has(id))
     const nudged = new Set(withoutCarried(before, free))
     for (const [index, layer] of before.layers.entries()) {
-      if (nudged.has(layer)) nudgeLayer(comp.layers[index]!, dx, dy, time)
+      if (!nudged.has(layer)) continue
+      const position = interpolateKeyframesForPath(layer.transform.position, time, 'transform.position')
+      placeLayer(comp.layers[index]!, movePositionInComp(before, layer, time, position, { x: dx, y: dy }), time)
     }
   })
 }
 
-function nudgeLayer(layer: Layer, dx: number, dy: number, time: number) {
+function placeLayer(layer: Layer, value: Vector, time: number) {
   const { position } = layer.transform
-  const present = interpolateKeyframesForPath(plainRecord(position), time, 'transform.position')
-  const value = { ...present, x: present.x + dx, y: present.y + dy }
   takeShownKeyframe(position, time)
   const key = keyframeAt(position, time)
   if (key) key.value = value

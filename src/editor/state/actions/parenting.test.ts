@@ -77,6 +77,23 @@ it.each(['x', 'y', 'z'])('keeps a turned layer in its place under a parent that 
   }
 })
 
+it('keeps the way that a keyed layer turns when it leaves a mirrored parent, and when it comes back', () => {
+  const turns = [
+    { id: 'a', time: 0, value: 25, easing: 'linear' },
+    { id: 'b', time: 4, value: -45, easing: 'linear' },
+  ] as const
+  actions.updateLayer('child', ({ transform: own }) => void (own.rotation.keyframes = [...turns]))
+  actions.setPropertyValue('parent', 'transform.scale', { x: -100, y: 100 })
+  const matrices = () =>
+    [0, 1, 4].map((time) => rounded(composeLayerMatrix2D(activeComp(), layerNamed('child'), time, new Set(['child']))))
+  const before = matrices()
+  for (const parentId of ['parent', null]) {
+    actions.setLayerParent('child', parentId)
+    expect(matrices()).toEqual(before)
+  }
+  expect(layerNamed('child').transform.rotation.keyframes[0]!.value).toBeCloseTo(25)
+})
+
 it('refuses circles, and changes nothing for the same parent or under one without extent', () => {
   actions.setLayerParent('child', 'parent')
   const { project } = editorStore.getState()

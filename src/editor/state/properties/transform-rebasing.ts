@@ -63,13 +63,15 @@ export function rebaseTransform2D(layer: Layer, matrix: Affine2D, time: number):
     affineFromTransform({ x: 0, y: 0 }, { x: 100, y: 100 }, angle, { x: 0, y: 0 }),
   )
   const { rotDeg, sx, sy } = decomposeMatrix2D(turned)
-  const turn = nearestEquivalentAngle(rotDeg, angle) - angle
+  const turnedAngle = nearestEquivalentAngle(rotDeg, angle)
+  // In a mirror, what turns clockwise turns the other way.
+  const direction = matrix[0] * matrix[3] < matrix[1] * matrix[2] ? -1 : 1
   changePositions(
     position,
     (point) => ({ ...point, ...applyAffine2D(matrix, point) }),
     (tangent) => ({ ...tangent, ...applyAffineLinear2D(matrix, tangent) }),
   )
-  changeValues(rotation, (value) => value + turn)
+  changeValues(rotation, (value) => turnedAngle + direction * (value - angle))
   changeValues(scale, (value) => ({ ...value, x: value.x * sx, y: value.y * sy }))
 }
 

@@ -36,7 +36,10 @@ export interface HandleRef {
   side: HandleSide
 }
 
-/** The handle under a point of the composition, of those that the given vertices have. */
+/**
+ * The handle under a point of the composition, of those that the given vertices have. Where a vertex lies nearer the
+ * point, the press is meant for that one: short handles would hide their own.
+ */
 export function handleUnder(
   target: ResolvedPenTarget,
   indexes: readonly number[],
@@ -47,8 +50,11 @@ export function handleUnder(
   for (const index of indexes) {
     const vertex = vertices[index]!
     for (const side of ['in', 'out'] as const) {
+      if (!hasHandle(vertex[side])) continue
       const end = { x: vertex.p.x + vertex[side].x, y: vertex.p.y + vertex[side].y }
-      if (hasHandle(vertex[side]) && distanceTo(target, end, point) <= POINT_RADIUS / scale) return { index, side }
+      const distance = distanceTo(target, end, point)
+      if (distance > POINT_RADIUS / scale) continue
+      if (vertices.every(({ p }) => distance <= distanceTo(target, p, point))) return { index, side }
     }
   }
   return null

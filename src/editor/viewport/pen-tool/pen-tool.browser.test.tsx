@@ -149,6 +149,20 @@ describe('drawing', () => {
     expect(pathOf().closed).toBe(false)
   })
 
+  it('closes at a first vertex whose handles are short', async () => {
+    await drag([100, 100], [112, 88])
+    await click(300, 100)
+    await click(300, 300)
+    await click(100, 100)
+    expect(pathOf().closed).toBe(true)
+    expect(handles(0)).toEqual([
+      [-12, 12],
+      [12, -12],
+    ])
+    await drag([112, 88], [140, 100])
+    expect(handles(0)[1]).toEqual([40, 0])
+  })
+
   it('leaves nothing of a path that Escape ends after one click, and keeps longer ones', async () => {
     await click(100, 100)
     await userEvent.keyboard('{Escape}')

@@ -1,7 +1,7 @@
 import { afterEach, describe, expect, it, vi } from 'vitest'
 import { runStepsSync } from '../../../base/cooperative-tasks.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
-import type { EffectInstance, Layer } from '../../../document/records/layer-types.ts'
+import type { EffectInstance } from '../../../document/records/layer-types.ts'
 import type { PropertyValue } from '../../../document/records/value-types.ts'
 import { PUPPET_OVERLAY_MESHES } from '../../content/puppet/overlay-meshes.ts'
 import { installEffectCatalogue } from '../../effects/catalogue/builtin-effects.ts'
@@ -23,7 +23,7 @@ function puppet(pins: readonly (readonly [x: number, y: number, toX: number, toY
 }
 
 /** 60 × 20 pixels in the middle. */
-function bar(effects: EffectInstance[], changes: Partial<Layer> & { opacity?: number } = {}): Composition {
+function bar(effects: EffectInstance[], changes: Partial<Parameters<typeof box>[1]> = {}): Composition {
   const layer = box(size, {
     id: 'bar',
     at: { x: 18, y: 22 },
@@ -96,6 +96,13 @@ describe('a layer with puppet pins', () => {
     expect(stained(image, 0.01)).toEqual([])
     expect(alphaSum(image) / 1200).toBeGreaterThan(0.95)
     expect(alphaSum(image) / 1200).toBeLessThan(1.2)
+  })
+
+  it('is bent as a whole where an effect on its path has made it larger', () => {
+    const grown = drawFrame(engine, bar([effect('offset-path', { amount: 6 }), bent]))
+    const large = drawFrame(engine, bar([bent], { at: { x: 12, y: 16 }, size: { x: 72, y: 32 } }))
+    const differences = grown.data.map((value, index) => Math.abs(value - large.data[index]!))
+    expect(differences.reduce((sum, value) => sum + value, 0) / alphaSum(large)).toBeLessThan(0.02)
   })
 
   it('leaves nothing in the gaps that open between its letters', async () => {

@@ -2,6 +2,7 @@ import type { Steps } from '../../../base/cooperative-tasks.ts'
 import { IDENTITY_AFFINE, invertLayerMatrix, multiplyAffine2D } from '../../../document/geometry/affine-2d.ts'
 import { type Bounds, boundsAround, sizeOfBounds, uniteBounds } from '../../../document/geometry/bounds.ts'
 import { affine2DToMat3 } from '../../../document/geometry/matrix-math.ts'
+import { isPathEffect } from '../../../document/paths/path-effects.ts'
 import type { EvaluatedEffect } from '../../../document/records/evaluated-types.ts'
 import type { Affine2D } from '../../../document/records/geometry-types.ts'
 import type { LayerJob } from '../../content/raster/layer-job.ts'
@@ -9,7 +10,7 @@ import { bufferMatrix } from '../engine/buffer-space.ts'
 import { type DrawScope, type EngineContext, within } from '../engine/engine-context.ts'
 import type { EffectSource } from '../engine/engine-parts.ts'
 import { drawPlainLayer } from '../engine/layer-routes.ts'
-import { localContentRect } from './content-rect.ts'
+import { localContentRect, paintedBounds } from './content-rect.ts'
 import { shownThroughEffects } from './effect-reach.ts'
 
 const MAX_SIDE = 2048
@@ -24,10 +25,10 @@ export function* renderEffectSource(
 ): Steps<EffectSource | null> {
   const { state } = job
   const effects = effectsBefore(state.effects, effectIndex)
-  const bounds = sourceBounds(engine, job, effects)
+  const flat: LayerJob = { ...job, state: { ...state, matrix: IDENTITY_AFFINE, effects } }
+  const bounds = sourceBounds(engine, flat)
   const scope = sourceScope(engine, job, bounds)
   if (!scope) return null
-  const flat: LayerJob = { ...job, state: { ...state, matrix: IDENTITY_AFFINE, effects } }
   const drawn = yield* withoutMeshes(
     engine,
     within(engine, scope, () => drawPlainLayer(engine, flat)),
@@ -54,11 +55,16 @@ function effectsBefore(effects: readonly EvaluatedEffect[], index: number): Eval
   return before.some(isMask) ? [...before, ...effects.slice(index + 1).filter(isMask)] : before
 }
 
-function sourceBounds(engine: EngineContext, { state, comp }: LayerJob, effects: readonly EvaluatedEffect[]): Bounds {
+function sourceBounds(engine: EngineContext, job: LayerJob): Bounds {
+  const { state, comp } = job
+  const { effects } = state
   const { center, size } = localContentRect(engine, state, comp)
   const content = boundsAround(center, size.x, size.y)
-  const visible = uniteBounds(content, boundsAround({ x: 0, y: 0 }, comp.width, comp.height))
-  return shownThroughEffects(content, { matrix: IDENTITY_AFFINE, scale: 1, content, effects }, visible)
+  // Effects on a path draw beyond the box of the shape.
+  const isRedrawn = effects.some(({ effectId }) => isPathEffect(effectId))
+  const painted = uniteBounds(content, (isRedrawn && paintedBounds(engine, job)) || content)
+  const visible = uniteBounds(painted, boundsAround({ x: 0, y: 0 }, comp.width, comp.height))
+  return shownThroughEffects(painted, { matrix: IDENTITY_AFFINE, scale: 1, content, effects }, visible)
 }
 
 /** Null when the bounds have no size that could be drawn. */

@@ -14,7 +14,7 @@ interface Props {
   className: string
   minWidth: number
   /** Where the text is only a part of the value: makes the value of what was typed. */
-  joinTyped?: (typed: number) => number
+  joinTyped?: (typed: number, text: string) => number
   onTyped: (value: number) => void
   onRestore: (value: number) => void
   /** Told whether Enter or Escape ended it. */
@@ -55,7 +55,7 @@ export function NumberEditBox({
       return
     }
     const typed = parseScrubInput(text, rules)
-    if (typed !== null) onTyped(joinTyped(normalizeScrubValue(typed, rules)))
+    if (typed !== null) onTyped(joinTyped(normalizeScrubValue(typed, rules), text))
   }
 
   function cancel() {
@@ -69,7 +69,7 @@ export function NumberEditBox({
     const typed = parseScrubInput(input.value, rules)
     if (typed === null) return
     const unit = rules.timecodeFps === undefined ? 1 : 1 / rules.timecodeFps
-    const stepped = normalizeScrubValue(joinTyped(typed) + direction * unit * (isBig ? 10 : 1), rules)
+    const stepped = normalizeScrubValue(joinTyped(typed, input.value) + direction * unit * (isBig ? 10 : 1), rules)
     input.value = editText(stepped, rules)
     edit.current.hasStepped = true
     onTyped(stepped)

@@ -56,7 +56,7 @@ interface InnerProps extends NumberFieldProps {
   /** Revolutions: minus zero is another value than zero, so a drag that ends at none keeps the sign it began with. */
   hasSignedZero?: boolean
   /** Where the text is only a part of the value: makes the value of what was typed. */
-  joinTyped?: (typed: number) => number
+  joinTyped?: (typed: number, text: string) => number
 }
 
 interface Edit {

@@ -18,9 +18,10 @@ export function RotationField(props: NumberFieldProps & { rotationClassName?: st
   const raw = splitRevolutions(rawValue)
   const send = (angle: number, source: ScrubChangeSource) =>
     props.onChange(normalizeScrubValue(angle, { min, max, rotation: true }), source)
-  /** A minus typed before the degrees makes the whole angle negative. */
-  function joinTyped(degrees: number) {
-    const revs = degrees < 0 ? -Math.abs(raw.revs) : raw.revs
+  /** A minus typed before the degrees makes the whole angle negative, a plus makes it positive. */
+  function joinTyped(degrees: number, text: string) {
+    const turns = Math.abs(raw.revs)
+    const revs = degrees < 0 ? -turns : text.trim().startsWith('+') ? turns : raw.revs
     // Adding 0 turns minus zero into zero, so that the next number typed is positive.
     return joinRevolutions({ revs, degrees: Math.abs(degrees) }) + 0
   }

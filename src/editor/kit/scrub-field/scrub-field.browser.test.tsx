@@ -206,13 +206,15 @@ describe('angles', () => {
     expect(sent.at(-1)).toEqual([359.123, 'typed'])
   })
 
-  it('take a typed number with the sign that they have now, or with its own minus', async () => {
+  it('take a typed number with the sign that they have now, or with its own', async () => {
     const cases = [
       { before: -25, angle: 25, typed: '30', result: 30 },
       { before: 25, angle: -25, typed: '30', result: -30 },
       { before: -140, angle: -140, typed: '-110', result: -110 },
       { before: 0, angle: 365, typed: '-10', result: -370 },
       { before: 0, angle: -30, typed: '0', result: 0 },
+      { before: 0, angle: -25, typed: '+10', result: 10 },
+      { before: 0, angle: -385, typed: '+10', result: 370 },
     ]
     const results = []
     for (const { before, angle, typed } of cases) {

@@ -50,7 +50,11 @@ export function topmostLayerAt(
         const world = isLayer3D(layer) ? layerWorldMatrix(comp, layer, t, new Set([layer.id]), true) : undefined
         return { layer, isMatteSource: !layer.visible, ...(world && { world }) }
       })
-    for (const run of runsInSpace(fromBottom).toReversed()) {
+    // In the picture a null is nothing, but its handle covers what lies below it in the stack.
+    const topNull = fromBottom.findLastIndex(
+      ({ layer, world }) => layer.isNull && !world && isMeant(layer) && containsPoint(comp, project, layer, point, t),
+    )
+    for (const run of runsInSpace(fromBottom.slice(topNull + 1)).toReversed()) {
       const hit = run.filter(({ layer }) => isMeant(layer) && containsPoint(comp, project, layer, point, t))
       if (hit.length < 2) {
         if (hit.length === 1) return hit[0]!.layer
@@ -68,7 +72,7 @@ export function topmostLayerAt(
       })
       return (top ?? pieces.at(-1)!).state.layer
     }
-    return null
+    return fromBottom[topNull]?.layer ?? null
   })
 }
 

@@ -145,6 +145,11 @@ describe('picking a layer', () => {
       moved(shape(id, 'rectangle', {}, { threeD: true }), { position: at(180, 100, z) })
     const layers = [square('far', 200), square('near', 0)]
     expect(hit(layers, 180, 100)).toBe('near')
+    // A null parts them nowhere, and is picked before what lies below it.
+    const between = moved(layer('null', 'shape', {}, { nullLayer: true }), { position: at(0, 0) })
+    expect(hit([layers[0]!, between, layers[1]!], 180, 100)).toBe('near')
+    const here = moved(between, { position: at(180, 100) })
+    expect([hit([here, ...layers], 180, 100), hit([...layers, here], 180, 100)]).toEqual(['null', 'near'])
   })
 
   it('means a connector near its line, and a hull anywhere inside', () => {

@@ -82,7 +82,7 @@ function toMat4(r: Matrix3): Mat4 {
   return fromRows(toVector([r[0], r[1], r[2]]), toVector([r[3], r[4], r[5]]), toVector([r[6], r[7], r[8]]))
 }
 
-export interface CameraPose {
+interface CameraPose {
   /** From the solved world to the camera. */
   rotation: Mat4
   center: Vec3

@@ -9,7 +9,7 @@ import { stackUse } from './stack-use.ts'
 // chains together: circles end, long ones fit on the thread's stack, and nothing is evaluated twice for one frame.
 
 /** The evaluation of a property that may read others. */
-export interface Evaluation {
+interface Evaluation {
   readonly property: AnimatedProperty
   readonly t: number
   readonly context: EvaluationContext

@@ -171,7 +171,7 @@ function nearestRingAngle(frame: GizmoFrame, pointAt: (angle: number) => Vec3, p
 }
 
 /** How a drag round the gizmo turns: about its origin, and which way. */
-export interface RotationSweep {
+interface RotationSweep {
   kind: 'sweep'
   center: Vec2
   sign: 1 | -1

@@ -118,11 +118,7 @@ type StyleProperty = (typeof STYLE_PROPERTIES)[number]
 const styledProperties = new WeakMap<AnimatedProperty, AnimatedProperty>()
 
 /** A text's property at a time. Unless it has keys itself, its modifiers start from the style of the shown text. */
-export function shownStyleProperty<Name extends StyleProperty>(
-  text: TextProps,
-  name: Name,
-  t: number,
-): TextProps[Name] {
+function shownStyleProperty<Name extends StyleProperty>(text: TextProps, name: Name, t: number): TextProps[Name] {
   const property: AnimatedProperty = text[name]
   const style = text.styleStates && property.keyframes.length === 0 ? shownTextStyle(text, t) : null
   if (!style) return text[name]

@@ -28,7 +28,7 @@ export interface CutPlane extends Plane {
 }
 
 /** As much of a flat convex polygon as is painted at once. */
-export interface PaintedPiece<Source> {
+interface PaintedPiece<Source> {
   readonly source: Source
   readonly points: readonly Vec3[]
   /** None for a whole polygon. */

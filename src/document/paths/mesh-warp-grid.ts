@@ -17,10 +17,10 @@ export interface MeshWarpGrid {
 
 /** The way in which a handle leaves its vertex: right, down, left or up. */
 export type HandleDirection = 0 | 1 | 2 | 3
-export const RIGHT = 0
+const RIGHT = 0
 const DOWN = 1
-export const LEFT = 2
-export const UP = 3
+const LEFT = 2
+const UP = 3
 
 /** Reads one parameter of the effect. */
 type MeshParamReader = (paramId: string) => PropertyValue | undefined

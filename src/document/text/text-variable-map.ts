@@ -1,5 +1,5 @@
 /** Indexes in UTF-16 code units; `end` is not included. */
-export interface TextRange {
+interface TextRange {
   start: number
   end: number
 }

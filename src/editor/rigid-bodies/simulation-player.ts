@@ -3,7 +3,7 @@ import { clamp } from '../../base/clamp.ts'
 import { type BakedBodyTrack, collectBakedTracks } from '../../rigid-bodies/baked-tracks.ts'
 import type { RigidBodySimulation } from '../../rigid-bodies/rigid-body-simulation.ts'
 
-export interface PlayerState {
+interface PlayerState {
   /** Never beyond `lastSolved`. */
   frame: number
   lastSolved: number

@@ -13,7 +13,7 @@ interface RecentProjectsOptions {
   onChange?: (projects: RecentProject[]) => void
 }
 
-export interface RecentProjects {
+interface RecentProjects {
   /** Reads the file once. Later calls answer the same first result; ask `list` for the current one. */
   load(): Promise<RecentProject[]>
   list(): RecentProject[]

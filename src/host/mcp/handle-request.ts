@@ -10,7 +10,7 @@ const LOOPBACK_NAMES = ['127.0.0.1', 'localhost', '[::1]']
 const UNAUTHORIZED = "Unauthorized. Send the token from Quorvel's Preferences → MCP Server as a Bearer token."
 
 /** Who is let in at one moment. */
-export interface Access {
+interface Access {
   readonly isOpen: boolean
   readonly port: number
   readonly token: string

@@ -5,7 +5,7 @@ import { isPlainObject } from '../../base/is-plain-object.ts'
 import { errorCode } from '../files/busy-retry.ts'
 import { writeFileSafely } from '../files/safe-write.ts'
 
-export interface McpSettings {
+interface McpSettings {
   readonly enabled: boolean
   readonly readOnly: boolean
   readonly port: number

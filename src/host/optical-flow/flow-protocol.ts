@@ -4,7 +4,7 @@ export const OPS = { hello: 1, upload: 2, infer: 3, release: 4 } as const
 export const REPLY_BIT = 0x8000
 export const ERROR_OP = 0xffff
 /** Bytes from the magic to the backend. */
-export const HEADER = 40
+const HEADER = 40
 export const MAX_PIXELS = 16 * 1024 * 1024
 /** Two images of the largest size. */
 const MAX_PAYLOAD = MAX_PIXELS * 6

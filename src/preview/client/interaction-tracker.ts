@@ -5,7 +5,7 @@ import {
 } from '../performance-settings.ts'
 
 /** After this much rest the preview is exact again. */
-export const REST_MS = 300
+const REST_MS = 300
 
 /** What the user is doing, which decides how finely the preview is drawn and when frames are drawn ahead. */
 export class InteractionTracker {

@@ -15,7 +15,7 @@ import { worldPointProjector } from './solve-projection.ts'
 
 // A few picked points tell poorly how a surface lies, as each is some pixels off. Those around them know it well.
 
-export interface Surface {
+interface Surface {
   /** Any point of it. */
   point: Triple
   normal: Triple

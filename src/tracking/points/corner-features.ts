@@ -3,7 +3,7 @@ import { smallerEigenvalue } from '../camera-solver/features/corner-detector.ts'
 import { grayPatchOf, parabolicPeakOffset, summedAreaTable, type GrayPatch } from './gray-patch.ts'
 
 /** Lengths are pixels of the source. */
-export interface CornerOptions {
+interface CornerOptions {
   maxCount: number
   minDistance: number
   /** Points that are taken already. */

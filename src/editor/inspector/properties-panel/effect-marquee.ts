@@ -5,7 +5,7 @@ import { isInteractionLocked } from '../../services/interaction-lock.ts'
 import { startDragSession } from '../../kit/drag-session.ts'
 
 /** In pixels of the window. */
-export interface MarqueeBox {
+interface MarqueeBox {
   left: number
   top: number
   width: number

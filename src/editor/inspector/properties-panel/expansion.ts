@@ -6,7 +6,7 @@ import { getActiveComp } from '../../state/document-lookups.ts'
 /** Shows everything open, whatever was stored. */
 export const ForceExpandedContext = createContext(false)
 
-export function isExpanded(key: string, isOpenAtFirst = true): boolean {
+function isExpanded(key: string, isOpenAtFirst = true): boolean {
   const expansion = editorStore.getState().project.uiState?.panelExpansion
   return expansion && Object.hasOwn(expansion, key) ? expansion[key]! : isOpenAtFirst
 }

@@ -1,5 +1,5 @@
 /** An angle as whole turns, which carry its sign, and the degrees that are left, 0 to below 360. */
-export interface Revolutions {
+interface Revolutions {
   /** Minus zero for small negative angles. */
   revs: number
   degrees: number

@@ -3,7 +3,7 @@ import { createStore, type ReadableStore } from '../../../base/observable-store.
 import { roundToFrame } from '../../state/time-functions.ts'
 import type { ViewerMedium } from './viewer-media.ts'
 
-export interface PlayerState {
+interface PlayerState {
   time: number
   inPoint: number
   outPoint: number

@@ -176,7 +176,7 @@ async function mediaToEmbed(asset: Asset, { embedAllMedia }: EncodeOptions): Pro
   return openDesktopFile(asset.filePath)
 }
 
-export interface DecodeOptions {
+interface DecodeOptions {
   fileName?: string
   mode?: LoadMode
   /** The file's own place, from which its media are found. */

@@ -37,7 +37,7 @@ const STORAGE_BUDGET_MS = 15_000
 const HANDSHAKE_BUDGET_MS = 5000
 const EXPORT_BUDGET_MS = 5000
 
-export const isSoftwareRendering = (): boolean => globalThis.quorvel?.softwareRendering === true
+const isSoftwareRendering = (): boolean => globalThis.quorvel?.softwareRendering === true
 
 const store = createStore<GpuRecoveryState>({ phase: isSoftwareRendering() ? 'software' : 'idle', error: null })
 export const useGpuRecovery = storeHook(store)

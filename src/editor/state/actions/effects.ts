@@ -41,7 +41,7 @@ interface EffectActions {
   ensureAxisParams: (layerId: string, effectId: string, paramIds: readonly string[]) => void
 }
 
-export function addEffect(layerId: string, effectId: string, params: Readonly<Record<string, AnimatedProperty>>): void {
+function addEffect(layerId: string, effectId: string, params: Readonly<Record<string, AnimatedProperty>>): void {
   changeLayer(layerId, (layer, comp, draft) => {
     const [plainLayer, plainComp, project] = [plainRecord(layer), plainRecord(comp), plainRecord(draft.project)]
     if (isSoloMuted(plainLayer, plainComp.layers)) return

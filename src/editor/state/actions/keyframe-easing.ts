@@ -83,7 +83,7 @@ function setWholeEasing(key: Keyframe, easing: Easing, handles: EaseHandles, { c
   else delete key.customEase
 }
 
-export function setKeyframeEasing(
+function setKeyframeEasing(
   layerId: string,
   path: string,
   ids: readonly string[],
@@ -120,7 +120,7 @@ function presetProperty(layer: Layer, path: string, ids: ReadonlySet<string>, pr
   limitCurve(layer, path, property)
 }
 
-export function applyEasingPreset(refs: readonly KeyframeRef[], preset: EasingPreset) {
+function applyEasingPreset(refs: readonly KeyframeRef[], preset: EasingPreset) {
   changeDocument(({ project }) => {
     for (const { layerId, path, ids } of groupByProperty(refs)) {
       const layer = findActiveLayer(project, layerId)

@@ -153,7 +153,7 @@ function separateFrames(keys: { index: number; time: number }[], fps: number) {
   })
 }
 
-export function setKeyframeTimes(moves: readonly KeyframeMove[]) {
+function setKeyframeTimes(moves: readonly KeyframeMove[]) {
   changeDocument((draft) => {
     const fps = getActiveComp(draft.project)?.fps ?? 30
     changeKeyframes(draft, moves.filter(isFiniteMove), (layer, path, present, found) => {
@@ -169,7 +169,7 @@ export function setKeyframeTimes(moves: readonly KeyframeMove[]) {
   })
 }
 
-export function setKeyframeValues(changes: readonly KeyframeValueChange[]) {
+function setKeyframeValues(changes: readonly KeyframeValueChange[]) {
   changeDocument((draft) => {
     const finite = changes.filter(({ value }) => hasFiniteNumbers(value))
     changeKeyframes(draft, finite, (layer, path, keyframes, found) => {

@@ -41,7 +41,7 @@ function freeze(layer: Layer, path: string, property: AnimatedProperty, time: nu
   if (text) delete text.styleStates
 }
 
-export function toggleStopwatch(layerId: string, path: string, time: number) {
+function toggleStopwatch(layerId: string, path: string, time: number) {
   changeLayer(layerId, (layer) => {
     const property = canKeyframePath(layer, path) ? editablePropertyAtPath(layer, path) : null
     if (!property) return
@@ -54,7 +54,7 @@ export function toggleStopwatch(layerId: string, path: string, time: number) {
   })
 }
 
-export function addOrUpdateKeyframe(layerId: string, path: string, time: number, value?: PropertyValue) {
+function addOrUpdateKeyframe(layerId: string, path: string, time: number, value?: PropertyValue) {
   changeLayer(layerId, (layer) => {
     const property = canKeyframePath(layer, path) ? editablePropertyAtPath(layer, path) : null
     if (!property) return

@@ -84,7 +84,7 @@ function findSources(comp: Composition, layerIds: readonly string[]): Layer[] {
   })
 }
 
-export function duplicateLayers(layerIds: readonly string[]): void {
+function duplicateLayers(layerIds: readonly string[]): void {
   changeActiveComp((comp, draft) => {
     const sources = findSources(comp, layerIds)
     if (sources.length === 0) return
@@ -108,7 +108,7 @@ function startAt(copy: Layer, time: number) {
   copy.markers = later.map((marker): Marker => ({ ...marker, id: generateId('marker') }))
 }
 
-export function splitLayers(layerIds: readonly string[], time: number): void {
+function splitLayers(layerIds: readonly string[], time: number): void {
   changeActiveComp((comp, draft) => {
     const before = plainRecord(comp)
     const sources = findSources(comp, layerIds).filter(

@@ -24,7 +24,7 @@ function changeMovable(
   })
 }
 
-export function trimLayers(entries: readonly { id: string; target: number }[], edge: LayerEdge): void {
+function trimLayers(entries: readonly { id: string; target: number }[], edge: LayerEdge): void {
   const targets = new Map(entries.map(({ id, target }) => [id, target]))
   changeMovable([...targets.keys()], (movable, { fps }, project) => {
     for (const { layer } of movable) trimLayerEdge(layer, project, edge, targets.get(layer.id)!, 1 / fps)

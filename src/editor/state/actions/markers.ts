@@ -15,7 +15,7 @@ import { canEditMarkers } from './layer-attributes.ts'
 
 type MarkerPatch = { [Key in Exclude<keyof Marker, 'id'>]?: Marker[Key] | undefined }
 
-export interface MarkerActions {
+interface MarkerActions {
   /** Answers the marker that is there already within half a frame, or null where none may be added. */
   addMarker: (target: MarkerTarget, time: number) => string | null
   /** An empty comment, no duration and an undefined colour take these away. */

@@ -113,7 +113,7 @@ function changeModifiers(
   })
 }
 
-export function addModifier(layerId: string, path: string, kind: ModifierKind) {
+function addModifier(layerId: string, path: string, kind: ModifierKind) {
   changeModifiers(layerId, path, kind, (property) => {
     const modifier = { id: generateId('amod'), type: kind, ...NEW_MODIFIER_SETTINGS[kind]() } as Modifier
     if (isVec3(property.value)) addZMultipliers(modifier)
@@ -121,7 +121,7 @@ export function addModifier(layerId: string, path: string, kind: ModifierKind) {
   })
 }
 
-export function pasteModifier(layerId: string, path: string) {
+function pasteModifier(layerId: string, path: string) {
   const copied = getState().modifierClipboard
   if (!copied) return
   changeModifiers(layerId, path, copied.type, (property, comp) => {
@@ -141,7 +141,7 @@ function withFreeVariableName(patch: ModifierPatch, modifiers: readonly Modifier
   return varName === '' || variableNames(modifiers, modifierId).includes(varName) ? others : { ...others, varName }
 }
 
-export function updateModifier(layerId: string, path: string, modifierId: string, patch: ModifierPatch) {
+function updateModifier(layerId: string, path: string, modifierId: string, patch: ModifierPatch) {
   changeLayer(layerId, (layer) => {
     const property = getPropertyAtPath(layer, path)
     const modifier = property?.modifiers?.find(({ id }) => id === modifierId)

@@ -131,11 +131,7 @@ export function writeKeyedValue(
   }
 }
 
-export function setPropertyValues(
-  writes: readonly PropertyWrite[],
-  time?: number,
-  options?: PropertyEditOptions,
-): void {
+function setPropertyValues(writes: readonly PropertyWrite[], time?: number, options?: PropertyEditOptions): void {
   const { project, currentTime } = getState()
   const editTime = time ?? currentTime
   // Looked up in the document: a search in the working copy takes longer than the change.
@@ -165,7 +161,7 @@ export function setPropertyValues(
   })
 }
 
-export function setPropertyValue(
+function setPropertyValue(
   layerId: string,
   path: string,
   value: PropertyValue,

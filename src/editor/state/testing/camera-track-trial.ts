@@ -38,7 +38,7 @@ export async function renderFilm(comp: Composition, assets: Asset[]): Promise<As
   return (await importMediaFile(new File([result.download!], 'film.mp4', { type: 'video/mp4' })))!
 }
 
-export interface Footage extends FilmSet {
+interface Footage extends FilmSet {
   take: Take
   clip: Asset
 }

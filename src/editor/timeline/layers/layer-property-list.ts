@@ -7,7 +7,7 @@ import { animatedPropertiesOf } from '../../state/properties/animated-properties
 import { getPropertyAtPath } from '../../state/properties/property-access.ts'
 
 /** An animated setting of a modifier, or a property with those of its modifiers. */
-export interface ListedProperty {
+interface ListedProperty {
   path: string
   label: string
   prop: AnimatedProperty

@@ -8,7 +8,7 @@ import { nearestPointOnPath, type NearestPathPoint } from '../../../document/pat
 const POINT_RADIUS = 10
 const SEGMENT_DISTANCE = 28
 
-export type HandleSide = 'in' | 'out'
+type HandleSide = 'in' | 'out'
 
 function distanceTo(target: ResolvedPenTarget, local: Vec2, point: Vec2): number {
   const at = pathPointToComp(target, local)

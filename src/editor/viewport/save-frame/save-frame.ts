@@ -37,7 +37,7 @@ function hostFolder(path: string): Folder {
   }
 }
 
-export function pageFolder(handle: FileSystemDirectoryHandle): Folder {
+function pageFolder(handle: FileSystemDirectoryHandle): Folder {
   return {
     isTaken: (name) =>
       handle.getFileHandle(name).then(

@@ -11,7 +11,7 @@ export interface DraggedShape {
 
 const SMALLEST_SIDE = 2
 
-export interface BoxOptions {
+interface BoxOptions {
   /** As wide as high. */
   isRegular: boolean
   /** The drag began in the middle instead of a corner. */

@@ -35,7 +35,7 @@ export const BOX_HANDLES = [
 
 export type BoxHandle = (typeof BOX_HANDLES)[number]
 
-export function toComp({ plane, matrix }: LayerBox, point: Vec2): Vec2 | null {
+function toComp({ plane, matrix }: LayerBox, point: Vec2): Vec2 | null {
   return plane ? plane.toComp(point) : applyAffine2D(matrix, point)
 }
 

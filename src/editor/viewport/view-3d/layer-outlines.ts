@@ -37,7 +37,7 @@ export const BOX_CORNERS: readonly Vec2[] = [
   { x: -0.5, y: 0.5 },
 ]
 
-export interface LayerOutline {
+interface LayerOutline {
   /** On the canvas, cut off at the camera's near plane; empty behind it. */
   outline: Vec2[]
   /** Whether nothing was cut off. */

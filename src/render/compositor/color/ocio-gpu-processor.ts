@@ -40,7 +40,7 @@ export interface OcioTransform {
  * Between the working space and sRGB, which is what effects that judge shades expect. Light beyond white, and below
  * black, keeps its place on the curve.
  */
-export interface DisplayColors {
+interface DisplayColors {
   to: OcioTransform
   from: OcioTransform
   /** A typed colour there. */

@@ -1,6 +1,6 @@
 import type { DrawableSource, FloatImage, VideoSources } from './video-source-types.ts'
 
-export interface VideoSourceOptions {
+interface VideoSourceOptions {
   /** Also makes a picture of EXR frames that page elements can show. */
   renderExrPreview: boolean
 }

@@ -106,7 +106,7 @@ async function decodeRaster(blob: Blob, maxSide: number): Promise<DecodedImage> 
   }
 }
 
-export interface DecodeOptions {
+interface DecodeOptions {
   isExr: boolean
   /** For vector images that are drawn larger than they are. */
   isHighResolution: boolean

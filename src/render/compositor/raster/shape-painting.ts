@@ -100,7 +100,7 @@ function paintWithStrokePosition(
 }
 
 /** What is left of a contour after trimming and dashing. */
-export function strokeParts({ points, closed }: Polyline, extras: StrokeExtras | undefined): StrokePart[] {
+function strokeParts({ points, closed }: Polyline, extras: StrokeExtras | undefined): StrokePart[] {
   const trimmed =
     extras && hasTrim(extras)
       ? trimPolyline(points, closed, extras).map((piece) => ({ ...piece, closed: false }))

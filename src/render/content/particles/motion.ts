@@ -9,7 +9,7 @@ import type { SweptCollider } from './swept-colliders.ts'
 import { TurbulenceField } from './turbulence.ts'
 
 /** What acts on all particles during one frame. */
-export interface Forces extends Surface {
+interface Forces extends Surface {
   /** Gravity and wind, in pixels a second each second. */
   pull: Vec2
   drag: number
@@ -41,7 +41,7 @@ function readVector(params: EvaluatedParams, id: string): Vec2 {
   return { x: asFinite(x), y: asFinite(y) }
 }
 
-export interface Surroundings {
+interface Surroundings {
   /** For each part of the frame. */
   colliders: readonly (readonly SweptCollider[])[] | null
   walls: Walls | null

@@ -27,7 +27,7 @@ export interface AnalysisGrid extends GridNodes {
   distance: Float32Array
 }
 
-export const FAR = 1e9
+const FAR = 1e9
 /** Round the analysed region, besides the margin. */
 const ROOM = 32
 const MOST_NODES = 360_000

@@ -6,7 +6,7 @@ const WINDOW = 2
 /** Corners weaker than this share of the strongest are noise. */
 const QUALITY = 0.001
 
-export interface CornerOptions {
+interface CornerOptions {
   maxFeatures: number
   minDistance: number
   border: number

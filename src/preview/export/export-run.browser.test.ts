@@ -109,6 +109,15 @@ describe('a film', () => {
     expect([...types]).toEqual(['key'])
   })
 
+  it('has one constant rate, which other programs know, however long its range is', async () => {
+    const film = await render({ format: 'mp4', fps: 29.97, range: { start: 0, end: 0.4 } })
+    const input = new Input({ formats: ALL_FORMATS, source: new BlobSource(film) })
+    const durations: number[] = []
+    const sink = new EncodedPacketSink((await input.getPrimaryVideoTrack())!)
+    for await (const { duration } of sink.packets()) durations.push(duration)
+    expect(durations).toEqual(Array.from({ length: 12 }, () => 1001 / 30_000))
+  })
+
   it('with guides is the same picture, upright and in the same range', async () => {
     const corner = box(SIZE, { at: { x: -60, y: -60 }, size: { x: 92, y: 76 }, color: red })
     const comp = { ...scene(64, 36, [corner], { bgColor: blue }), fps: 10, duration: 1 }

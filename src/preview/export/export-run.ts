@@ -203,21 +203,30 @@ type WriteFrame = (frame: OutputFrame, earlier: Promise<void>) => Promise<void>
 const REPORT_MS = 200
 const FEWEST_REPORTS = 10
 
+/**
+ * What a film's rate is called in files: 29.97 stands for 30000/1001, and other programs take 2997/100 for another rate.
+ */
+function fileFrameRate(fps: number): number {
+  const rate = (Math.round(fps) * 1000) / 1001
+  return Math.abs(rate - fps) < 5e-4 ? rate : fps
+}
+
 /** Draws every output frame in turn, and tells of it. The end of the range is never drawn: no layer is there. */
 async function drawFrames(run: Run, frames: ExportFrames, write: WriteFrame) {
   const { job, report } = run
   const { start, end } = job.range
   const count = outputFrameCount(job.range, job.fps)
+  const rate = fileFrameRate(job.fps)
   const lastFrame = Math.ceil(end * job.comp.fps - 1e-6) - 1
   let writing = Promise.resolve()
   let reportedAt = 0
   for (let index = 0; index < count; index++) {
     run.signal.throwIfAborted()
-    const timestamp = index / job.fps
-    const compFrame = Math.min(lastFrame, Math.round((start + timestamp) * job.comp.fps))
+    const compFrame = Math.min(lastFrame, Math.round((start + index / job.fps) * job.comp.fps))
     await frames.draw(compFrame / job.comp.fps)
     const earlier = writing
-    writing = write({ index, count, timestamp, duration: Math.min(1 / job.fps, end - start - timestamp) }, earlier)
+    // The last frame, too, is as long as the others, or the film would have no constant rate.
+    writing = write({ index, count, timestamp: index / rate, duration: 1 / rate }, earlier)
     // Told below, to the frame after the next.
     writing.catch(() => {})
     await earlier
@@ -274,7 +283,7 @@ async function exportVideo(run: Run, frames: ExportFrames, colors: DisplayedColo
     }
     const encoding = { codec, bitrate, keyFrameInterval: KEY_FRAME_SECONDS, onEncodedPacket }
     const video = new media.VideoSampleSource(encoding)
-    output.addVideoTrack(video, { frameRate: job.fps })
+    output.addVideoTrack(video, { frameRate: fileFrameRate(job.fps) })
     await startWithSound(run, media, output)
     await drawFrames(run, frames, async (frame, earlier) => {
       const sample = await createSample(run, media, frames, frame)

@@ -39,6 +39,15 @@ const named = (of: Layer, name: string): Layer => ({ ...of, name })
 const a = layer('a', 1, 2)
 const b = layer('b', 4, 5)
 const c = layer('c', 7, 8)
+const half = {
+  ...createLayer('audio', template, { assetId: 'voice' }),
+  id: 'half',
+  name: 'Voice',
+  inPoint: 0,
+  outPoint: 2,
+}
+const laterHalf = { ...half, id: 'later half', inPoint: 2, outPoint: 3 }
+const follower = { ...c, effects: [effect('audio-spectrum', { audioLayer: 'half' })] }
 const collapsed = { ...createLayer('precomp', template), inPoint: 0, outPoint: 9, continuousRaster: true }
 
 beforeAll(() => registerEffectDefinitions([{ id: 'echo', timeEffect: true } as never]))
@@ -59,6 +68,15 @@ it.each<[what: string, before: Layer[], after: Layer[], commands: unknown[]]>([
     [a, collapsed],
     [{ ...a, effects: [effect('stencil', { stencilLayer: collapsed.id })] }, collapsed],
     [['main', 0, 90]],
+  ],
+  [
+    'what was cut from a sound, to those who follow that',
+    [half, laterHalf, follower],
+    [half, { ...laterHalf, outPoint: 4 }, follower],
+    [
+      ['main', 20, 40],
+      ['main', 70, 80],
+    ],
   ],
   ['nothing for markers', [a, b], [{ ...a, markers: [] }, b], []],
   ['the order of layers', [a, b], [b, a], ['main']],

@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useRef, useState, type PointerEvent } from 'react'
+import { heardPieceOf } from '../../../document/evaluation/cut-sounds.ts'
 import { makeEvaluationContext } from '../../../document/evaluation/evaluation-context.ts'
 import { layerVolumeGain } from '../../../document/evaluation/layer-volume.ts'
 import { layerSourceTime } from '../../../document/evaluation/time-remap.ts'
@@ -17,8 +18,9 @@ import styles from './frequency-band-control.module.css'
 function soundOf(layerId: string | null): HeardSound | 'pending' | null {
   const { project, currentTime } = editorStore.getState()
   const comp = getActiveComp(project)
-  const layer = findLayer(comp, layerId)
-  if (!comp || !layer) return null
+  const named = findLayer(comp, layerId)
+  if (!comp || !named) return null
+  const layer = heardPieceOf(named, comp.layers, currentTime)
   const medium = mediumOf(layer)
   const asset = medium && project.assets.find(({ id }) => id === medium.assetId)
   const gain = layerVolumeGain(layer, currentTime)

@@ -38,13 +38,13 @@ beforeAll(async () => {
   await page.locator('[aria-label^="Import media files or projects"]:enabled').waitFor()
   await named('Asset orbit').click({ button: 'right' })
   await page.getByText('Add to Current Comp').click()
+  await named('Parent layer for orbit').waitFor()
+  await page.keyboard.press('Alt+Shift+8')
+  await named('Composition marker').waitFor()
 })
 
 it('has sound roles and names in the panels', async () => {
-  await named('Parent layer for orbit').waitFor()
-  await page.keyboard.press('Alt+Shift+8')
   await press('Audio')
-  await named('Composition marker').waitFor()
   await named('Master output level meter').waitFor()
   expect(await faults()).toEqual([])
 })

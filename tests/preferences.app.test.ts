@@ -141,6 +141,7 @@ it('offers the move handle of the composition above what the panel shows', async
 })
 
 it('frees a page that takes no pointer, and writes down why', async () => {
+  await page.locator('header').click()
   await page.evaluate(() => (document.body.style.pointerEvents = 'none'))
   await page.keyboard.press('Control+Alt+Shift+U')
   await expect.poll(() => bench.log).toContain('LIKELY CAUSE: DOM level — pointer-events disabled on body.')

@@ -28,13 +28,6 @@ describe.runIf(hasDesktop)('on a desktop of its own', () => {
     Object.assign(bench.environment, { DISPLAY: display, WAYLAND_DISPLAY: '' })
     desktop.push(spawn('openbox', { env: environment(), stdio: 'ignore' }), server)
     page = await bench.start()
-  })
-  afterAll(async () => {
-    await bench.close()
-    for (const program of desktop) program.kill()
-  })
-
-  it('imports from the system’s dialog, which belongs to the window', async () => {
     const picture = path.join(bench.folder, 'banner.jpg')
     copyFileSync('public/splash-banner.jpg', picture)
     bench.answerDialog(picture)
@@ -42,6 +35,13 @@ describe.runIf(hasDesktop)('on a desktop of its own', () => {
     await page.getByRole('menuitem', { name: 'Import', exact: true }).hover()
     await page.getByRole('menuitem', { name: 'Media', exact: true }).click()
     await page.getByText('banner').first().dragTo(page.locator('[data-dock-panel="viewport"]'))
+  })
+  afterAll(async () => {
+    await bench.close()
+    for (const program of desktop) program.kill()
+  })
+
+  it('imported from the system’s dialog, which belongs to the window', () => {
     expect(bench.dialogs).toEqual([expect.stringContaining(`--attach=${Number(windows()[0])}`)])
   })
 

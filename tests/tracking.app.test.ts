@@ -95,13 +95,15 @@ it('points are placed, tracked, undone in one step, cleaned up, and steady the l
   await page.getByRole('radio', { name: 'Position & Rotation' }).click()
   await expect.poll(() => named('Tracker 2').textContent()).toMatch(/^(Tracker \d+|Wall copy)$/)
   await named('Enable stabilization').click()
+  await button('Track Motion…').click()
+  await named('Back to tracking options').click()
+  await button('Clear all point trackers').click()
+  await named('Close tracking window').click()
   expect(errors).toEqual([])
 })
 
 it('the camera is solved, and a scene is built on the floor', async () => {
   await button('Track Motion…').click()
-  await named('Back to tracking options').click()
-  await button('Clear all point trackers').click()
   await page.getByText('3D Tracking').click()
   await button('Analyze').click()
   const summary = page.getByText(/ points · .* px error$/)

@@ -1,6 +1,6 @@
 import { spawnSync } from 'node:child_process'
 import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { Socket } from 'node:net'
+import { createServer, Socket } from 'node:net'
 import os from 'node:os'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
@@ -55,6 +55,22 @@ it.skipIf(process.platform === 'win32')('takes over from an instance that was ki
   const lock = await becomeOnlyInstance(folder, { args: [], workingFolder: '/' }, () => {})
   expect(lock).not.toBeNull()
   locks.push(lock!)
+})
+
+// A pipe of Windows has another address.
+it.skipIf(process.platform === 'win32')('ends with a sentence when the running instance is suspended', async () => {
+  const silent = createServer().listen(path.join(folder, 'instance.sock'))
+  const shortened = vi.spyOn(Socket.prototype, 'setTimeout').mockImplementation(function (this: Socket, _ms, onSilent) {
+    setImmediate(onSilent!)
+    return this
+  })
+  try {
+    const starting = becomeOnlyInstance(folder, { args: [], workingFolder: '/' }, () => {})
+    await expect(starting).rejects.toThrow('Quorvel is already open, but does not answer.')
+  } finally {
+    shortened.mockRestore()
+    silent.close()
+  }
 })
 
 it('says so when a file lies in the place of its folder', async () => {

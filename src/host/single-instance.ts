@@ -4,6 +4,7 @@ import { connect, createServer, type Server } from 'node:net'
 import os from 'node:os'
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { APP_NAME } from '../bridge/app-config.ts'
 import { errorCode } from './files/busy-retry.ts'
 import { unusableFolder } from './user-folders.ts'
 
@@ -19,11 +20,13 @@ export interface InstanceLock {
 }
 
 const HANDOVER_BUDGET_MS = 5000
+/** How often a running instance may say nothing for so long. */
+const MOST_SILENCES = 4
 const TAKEOVER_BUDGET_MS = 10_000
 
 /**
  * Makes this process the user's one instance and answers the lock. When another already runs, it's given the request, and
- * the answer is null. Fails with a sentence when the user folder can't be written.
+ * the answer is null. Fails with a sentence when that one doesn't answer, and when the user folder can't be written.
  */
 export async function becomeOnlyInstance(
   userData: string,
@@ -33,8 +36,10 @@ export async function becomeOnlyInstance(
   const address = lockAddress(userData)
   try {
     mkdirSync(userData, { recursive: true })
-    for (;;) {
-      if (await handOver(address, request)) return null
+    for (let silences = 0; silences < MOST_SILENCES;) {
+      const outcome = await handOver(address, request)
+      if (outcome === 'taken') return null
+      if (outcome === 'silent') silences++
       const server = await takeOver(userData, address, onFurtherLaunch)
       if (server) return { release: () => server.close() }
       await wait(50)
@@ -42,6 +47,8 @@ export async function becomeOnlyInstance(
   } catch (cause) {
     throw unusableFolder(userData, cause)
   }
+  const advice = 'If it was suspended in a terminal (Ctrl+Z), type “fg” there; otherwise end it and start again.'
+  throw new Error(`${APP_NAME} is already open, but does not answer. ${advice}`)
 }
 
 function lockAddress(userData: string): string {
@@ -53,20 +60,23 @@ function lockAddress(userData: string): string {
 }
 
 /**
- * Gives the request to a running instance; false when there is none. A line break ends it: the pipes of Windows can't be
- * closed in one direction alone.
+ * Gives the request to a running instance, unless there is none or it's ending. A line break ends it: the pipes of Windows
+ * can't be closed in one direction alone.
  */
-function handOver(address: string, request: LaunchRequest): Promise<boolean> {
+function handOver(address: string, request: LaunchRequest): Promise<'taken' | 'silent' | 'absent'> {
   return new Promise((resolve) => {
     const socket = connect(address)
-    socket.setTimeout(HANDOVER_BUDGET_MS, () => socket.destroy())
-    socket.once('connect', () => socket.write(`${JSON.stringify(request)}\n`))
-    socket.once('data', () => {
-      resolve(true)
+    socket.setTimeout(HANDOVER_BUDGET_MS, () => {
+      resolve('silent')
       socket.destroy()
     })
-    socket.once('error', () => resolve(false))
-    socket.once('close', () => resolve(false))
+    socket.once('connect', () => socket.write(`${JSON.stringify(request)}\n`))
+    socket.once('data', () => {
+      resolve('taken')
+      socket.destroy()
+    })
+    socket.once('error', () => resolve('absent'))
+    socket.once('close', () => resolve('absent'))
   })
 }
 

@@ -36,10 +36,10 @@ it('opens the project of a second start, which ends at once', async () => {
       document.documentElement.dataset['opened'] = `${name}: ${new TextDecoder().decode(contents)}`
     })
   })
-  writeFileSync(path.join(bench.folder, 'Scene one.qvel'), 'its contents')
+  writeFileSync(path.join(bench.folder, 'Scene one.qvel'), 'QUORVEL one')
   expect(await bench.startAgain('Scene one.qvel')).toBe(0)
   const opened = () => page.evaluate(() => document.documentElement.dataset['opened']).catch(() => null)
-  await vi.waitFor(async () => expect(await opened()).toBe('Scene one.qvel: its contents'))
+  await vi.waitFor(async () => expect(await opened()).toBe('Scene one.qvel: QUORVEL one'))
 })
 
 it('refuses a browser that lacks the secret of this start', async () => {

@@ -107,7 +107,7 @@ it('hands large media over as files on the disk', async () => {
 })
 
 it('closes only when the page agrees, and forgets the project that was to follow', async () => {
-  writeFileSync(inFolder('next.qvel'), 'next')
+  writeFileSync(inFolder('next.qvel'), 'QUORVEL next')
   const title = () => page.title()
   await page.evaluate(() => quorvel!.setDirty(true))
   await bench.startAgain('next.qvel')
@@ -121,7 +121,7 @@ it('closes only when the page agrees, and forgets the project that was to follow
 })
 
 it('opens the project of a start that comes while the window closes', async () => {
-  writeFileSync(inFolder('next.qvel'), 'next')
+  writeFileSync(inFolder('next.qvel'), 'QUORVEL next')
   await evaluateLast(() => quorvel!.windowControl('close'))
   const start = { args: ['next.qvel'], workingFolder: bench.folder }
   expect(await becomeOnlyInstance(bench.userData, start, () => {})).toBeNull()

@@ -56,6 +56,25 @@ export function resolveProjectPath(storedPath: string, projectPath: string | nul
   )
 }
 
+/**
+ * Where something may lie now that is missing at its path, because a folder that it shares with the project was renamed or
+ * moved: the same way down from each folder above the project, the nearest first.
+ */
+export function pathsAfterMove(path: string, projectPath: string): string[] {
+  const earlier = path.split(/[\\/]/)
+  const folders = folderOfPath(projectPath).split(/[\\/]/)
+  const separator = projectPath.includes('\\') ? '\\' : '/'
+  const found: string[] = []
+  for (let at = folders.length - 1; at > 0; at--) {
+    const isBesideEarlier = folders.slice(0, at).every((name, index) => name === earlier[index])
+    const sameName = earlier.lastIndexOf(folders[at]!, -2)
+    const from = sameName > 0 || !isBesideEarlier ? sameName : at
+    const way = from > 0 ? earlier.slice(from + 1) : []
+    if (way.length > 0) found.push([...folders.slice(0, at + 1), ...way].join(separator))
+  }
+  return found.filter((each) => each !== path)
+}
+
 /** Of a file that came from a picker or a drop; null in a browser without the host and for files made in memory. */
 export async function getFilePath(file: File): Promise<string | null> {
   const bridge = globalThis.quorvel

@@ -85,6 +85,40 @@ describe('saving and opening', () => {
     }
   })
 
+  it('finds media again after a folder that they share with the project was renamed or moved', async () => {
+    const disk = new Map([
+      ['/films/Job 2/footage/clip.mp4', 'film'],
+      ['/films/Job 2/clip.mp4', 'another'],
+      ['/films/Job 2/smoke/1.png', 'one'],
+    ])
+    const openMediaFile = async (path: string) => (disk.has(path) ? new File([disk.get(path)!], path) : null)
+    globalThis.quorvel = createFakeDesktopBridge({ openMediaFile }).bridge
+    const project = withAssets(
+      asset('clip', { filePath: '/films/Job/footage/clip.mp4', importKey: 'file:4:x' }),
+      asset('deleted', { filePath: '/films/stock/clip.mp4', importKey: 'file:4:y' }),
+      asset('smoke', {
+        sequence: { fps: 25, sizes: [3], mime: 'image/png', dir: '/films/Job/smoke', files: ['1.png'] },
+      }),
+    )
+    const open = async (savedTo: string, openedAt: string) => {
+      const { assets } = await decodeProjectFile(await encodeProjectFile(project, { filePath: savedTo }), {
+        filePath: openedAt,
+      })
+      return assets.map(({ objectUrl, filePath, sequence }) => objectUrl && (filePath ?? sequence?.dir))
+    }
+    const found = ['/films/Job 2/footage/clip.mp4', undefined, '/films/Job 2/smoke']
+    // Renamed while the project was open, and with the project in a folder beside the media.
+    expect(await open('/films/Job 2/a.qvel', '/films/Job 2/a.qvel')).toEqual(found)
+    expect(await open('/films/Job/scenes/a.qvel', '/films/Job 2/scenes/a.qvel')).toEqual(found)
+    for (const [path, contents] of [...disk]) disk.set(path.replace('/films/Job 2', '/server/Job'), contents)
+    for (const path of [...disk.keys()]) if (path.startsWith('/films')) disk.delete(path)
+    expect(await open('/films/Job/scenes/a.qvel', '/server/Job/scenes/a.qvel')).toEqual([
+      '/server/Job/footage/clip.mp4',
+      undefined,
+      '/server/Job/smoke',
+    ])
+  })
+
   it('has media beside it that are too large for its file, written once, and can be moved with them', async () => {
     const disk = new Map<string, Blob>()
     const streams: string[] = []

@@ -13,6 +13,7 @@ import {
   getFilePath,
   openDesktopFile,
   pathBelow,
+  pathsAfterMove,
   resolveProjectPath,
 } from '../../../media/asset-store/desktop-paths.ts'
 import { readSequenceFromDisk, sequenceSourceOf } from '../../../media/asset-store/disk-sequence.ts'
@@ -270,19 +271,36 @@ async function findLinkedFile(asset: Asset, linked: LinkedMedia, filePath: strin
   const path = resolveProjectPath(linked.path, filePath)
   if (!path) return null
   asset.filePath = path
-  const file = await openDesktopFile(path)
+  const file = (await openDesktopFile(path)) ?? (filePath ? await findMovedFile(asset, path, filePath) : null)
   return file && file.slice(0, file.size, linked.mime || file.type || 'application/octet-stream')
+}
+
+/** Another file may have the same name there, so the size must be the same, too. */
+async function findMovedFile(asset: Asset, path: string, projectPath: string): Promise<File | null> {
+  for (const place of pathsAfterMove(path, projectPath)) {
+    const file = await openDesktopFile(place)
+    if (!file || !asset.importKey?.startsWith(`file:${file.size}:`)) continue
+    asset.filePath = place
+    return file
+  }
+  return null
 }
 
 async function findSequence(asset: Asset, filePath: string | null | undefined): Promise<Blob | null> {
   const source = sequenceSourceOf(asset)
   const dir = source && resolveProjectPath(source.dir, filePath)
   if (!dir) return null
-  asset.sequence!.dir = dir
-  const frames = await readSequenceFromDisk({ dir, files: source.files }, asset.sequence!.mime)
-  if (!frames) return null
-  asset.sequence!.sizes = frames.sizes
-  return frames.blob
+  const sequence = asset.sequence!
+  const { sizes } = sequence
+  sequence.dir = dir
+  for (const place of [dir, ...(filePath ? pathsAfterMove(dir, filePath) : [])]) {
+    const frames = await readSequenceFromDisk({ dir: place, files: source.files }, sequence.mime)
+    const isOther = place !== dir && frames?.sizes.some((size, index) => size !== sizes[index])
+    if (!frames || isOther) continue
+    Object.assign(sequence, { dir: place, sizes: frames.sizes })
+    return frames.blob
+  }
+  return null
 }
 
 /** A file that was picked or dropped. */

@@ -77,11 +77,13 @@ export function pathGlyphPlacements(
   const placements: (CharTransform | null)[] = Array(input.content.length).fill(null)
   let unit = 0
   for (const { start, end, sample } of glyphsOnGuide(geometry, placed, guide)) {
-    const style = styles.at(placed.line.start + start)
+    // Raised and lowered letters keep their distance from the path.
+    const own = styles.at(placed.line.start + start)
+    const style = own.script ? { ...own, script: null } : own
     const pathTo = { x: geometry.width / 2 + sample.x, y: geometry.height / 2 + sample.y }
     const pivotY = letterMiddle(geometry, placed, style) + baselineBelowMiddle(canvas, style)
-    const own = input.charTransforms?.[placed.line.start + start]
-    placements.fill(rotateGlyphTransform(own, sample, pathTo, pivotY, unit++), start, end)
+    const moved = input.charTransforms?.[placed.line.start + start]
+    placements.fill(rotateGlyphTransform(moved, sample, pathTo, pivotY, unit++), start, end)
   }
   return placements
 }

@@ -208,6 +208,12 @@ describe('drawn text', () => {
     const textPath = { path: { closed: false, vertices }, offset: 0, flip: false, orient: true }
     const { rows, columns, isInked, height } = draw(text('HH', { fontSize: 80, textPath }))
     expect(rows.findLast((y) => columns.some((x) => isInked(x, y)))).toBe(height / 2 - 1)
+
+    const raised = draw(text('HH', { fontSize: 80, textPath, styleRuns: [run(1, 2, { script: 'super' })] }))
+    const lowest = (from: number, to: number) =>
+      raised.rows.findLast((y) => raised.columns.slice(from, to).some((x) => raised.isInked(x, y)))!
+    const middle = raised.width / 2
+    expect(lowest(0, middle) - lowest(middle + 20, raised.width)).toBeGreaterThan(20)
   })
 
   it('is as wide when its letters are drawn one by one', () => {

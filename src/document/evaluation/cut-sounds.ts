@@ -2,10 +2,10 @@ import { isLayerActiveAt } from '../geometry/draw-rules.ts'
 import type { Layer } from '../records/layer-types.ts'
 import { mediumOf } from '../records/value-predicates.ts'
 
-/** Whether both were one layer before a cut: the halves keep its name and medium, while copies get names of their own. */
+/** Whether both were one layer before a cut, and still have its medium. */
 function isPieceOf(other: Layer, layer: Layer): boolean {
-  const assetId = mediumOf(layer)?.assetId
-  return other.name === layer.name && assetId !== undefined && mediumOf(other)?.assetId === assetId
+  const isCutOff = layer.cutGroup !== undefined && other.cutGroup === layer.cutGroup
+  return isCutOff && mediumOf(other)?.assetId === mediumOf(layer)?.assetId
 }
 
 /** A layer and all that was cut from the same one. */

@@ -368,6 +368,8 @@ export interface Layer {
   matteSource?: 'alpha' | 'luma'
   labelColor?: string
   markers?: Marker[]
+  /** The same for all pieces that were cut from one layer: who follows its sound goes on with them. */
+  cutGroup?: string
   /** False mutes the layer's sound. */
   audio?: boolean
   preSolo?: { visible?: boolean; audio?: boolean }

@@ -42,7 +42,7 @@ const c = layer('c', 7, 8)
 const half = {
   ...createLayer('audio', template, { assetId: 'voice' }),
   id: 'half',
-  name: 'Voice',
+  cutGroup: 'voice',
   inPoint: 0,
   outPoint: 2,
 }

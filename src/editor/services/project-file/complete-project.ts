@@ -98,7 +98,7 @@ function completeLayer(layer: Fields, comp: Composition) {
   // Plain until it is keyed.
   if (isRecord(layer['blendMode'])) completeLike(layer, { blendMode: { value: blendMode } })
   else completeLike(layer, { blendMode })
-  checkOptional(layer, { labelColor: isText, matteLayerId: isReference, rigidBody: isRecord })
+  checkOptional(layer, { labelColor: isText, cutGroup: isText, matteLayerId: isReference, rigidBody: isRecord })
   completeMarkers(layer)
   for (const part of [layer['transform'], layer['props']]) completeProperties(part as Fields)
   for (const effect of recordsOf(layer, 'effects')) completeEffect(effect)

@@ -1,6 +1,7 @@
 import { generateId } from '../../../base/ids.ts'
 import { staticProperty } from '../../../document/layers/layer-factory.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
+import { mediumOf } from '../../../document/records/value-predicates.ts'
 import type { Layer, Marker } from '../../../document/records/layer-types.ts'
 import { isCameraLayer } from '../../../document/records/three-d-switch.ts'
 import { asNumber } from '../../../render/effects/catalogue/param-values.ts'
@@ -57,7 +58,6 @@ function insertCopies(
   const stack = [...before.layers]
   copies.forEach((copy, index) => {
     const source = sources[index]!
-    copy.parentId = source.parentId
     adjust(
       copy,
       source,
@@ -118,6 +118,7 @@ function splitLayers(layerIds: readonly string[], time: number): void {
     for (const { id } of sources) {
       const layer = findLayer(comp, id)!
       layer.outPoint = time
+      if (mediumOf(layer)) layer.cutGroup ??= generateId('cut')
       if (layer.markers?.some((marker) => marker.time >= time)) {
         layer.markers = plainRecord(layer.markers).filter((marker) => marker.time < time)
       }
@@ -129,6 +130,9 @@ function splitLayers(layerIds: readonly string[], time: number): void {
       if (layer.inPoint >= time - EDGE_TOLERANCE) mapLayerReferences(layer, toLaterHalf)
     }
     insertCopies(draft, comp, sources, copies, (copy, source) => {
+      copy.parentId = source.parentId
+      const { cutGroup } = findLayer(comp, source.id)!
+      if (cutGroup) copy.cutGroup = cutGroup
       keepHeardSums(copy, source, before, time)
       startAt(copy, time)
     })

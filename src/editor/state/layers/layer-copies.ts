@@ -16,11 +16,14 @@ export function copyLayersAsNew(sources: readonly Layer[]): LayerCopies {
     newIds.set(id, generateId('layer'))
     for (const effect of effects) newIds.set(effect.id, generateId('fx'))
   }
+  // Copied pieces belong together, and not to those that they were copied from.
+  const newGroups = new Map(sources.flatMap(({ cutGroup }) => (cutGroup ? [[cutGroup, generateId('cut')]] : [])))
   const layers = sources.map((source) => {
     const copy = copyRecord(source)
     copy.id = newIds.get(source.id)!
     for (const effect of copy.effects) effect.id = newIds.get(effect.id)!
     mapLayerReferences(copy, mapIdsBy(newIds))
+    if (source.cutGroup) copy.cutGroup = newGroups.get(source.cutGroup)!
     return copy
   })
   return { layers, newIds }

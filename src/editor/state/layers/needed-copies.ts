@@ -15,7 +15,10 @@ const GIVEN_BY_COPIES: ReadonlySet<LayerUse | undefined> = new Set(['tracker', '
 function hiddenCopy(source: Layer): Layer {
   // What serves another layer isn't cut out itself.
   const { markers: _, preSolo: __, matteLayerId: ___, ...copy } = copyLayersAsNew([source]).layers[0]!
-  return { ...copy, visible: isCameraLayer(source) && source.visible, audio: false, solo: false, locked: false }
+  // It stands in for the source among the pieces of a cut.
+  const { cutGroup } = source
+  const isSeen = isCameraLayer(source) && source.visible
+  return { ...copy, ...(cutGroup && { cutGroup }), visible: isSeen, audio: false, solo: false, locked: false }
 }
 
 /** Heard by modifiers and effects alone. It depends on no other layer of the composition that the sound is in. */

@@ -15,7 +15,7 @@ import { createEngineContext } from './create-engine-context.ts'
 
 const { gl, read } = passBench()
 const comp = createComposition({ width: 100, height: 100, duration: 10 })
-const sound = { ...createLayer('audio', comp, { assetId: 'a' }), id: 'sound', outPoint: 0.2 }
+const sound = { ...createLayer('audio', comp, { assetId: 'a' }), id: 'sound', cutGroup: 'cut', outPoint: 0.2 }
 const laterHalf = { ...sound, id: 'later half', inPoint: 0.2, outPoint: 10 }
 const mask = createMaskEffect()
 mask.params['path'] = staticProperty({

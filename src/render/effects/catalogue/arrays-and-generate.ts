@@ -365,8 +365,7 @@ export const ARRAY_AND_GENERATE_EFFECTS: readonly EffectRecord[] = [
     reach: SPECTRUM_REACH,
     params: [
       layer('audioLayer', 'Audio Layer', {
-        tooltip:
-          'Selects the layer whose sound is shown. Pieces that are cut from it are shown, too, while they have its name.',
+        tooltip: 'Selects the layer whose sound is shown. Pieces that were cut from it are shown, too.',
       }),
       other('mask', 'path', 'Path', '', { tooltip: 'Selects the mask along whose outline the spectrum is drawn.' }),
       other(

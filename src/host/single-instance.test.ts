@@ -57,6 +57,18 @@ it.skipIf(process.platform === 'win32')('takes over from an instance that was ki
   locks.push(lock!)
 })
 
+it.skipIf(process.platform === 'win32')('ignores a start that has given up before it was answered', async () => {
+  const taken: LaunchRequest[] = []
+  const request = { args: ['b.qvel'], workingFolder: '/' }
+  locks.push((await becomeOnlyInstance(folder, { ...request, args: [] }, (other) => void taken.push(other)))!)
+  const socket = JSON.stringify(path.join(folder, 'instance.sock'))
+  // Nothing is answered here until that process has ended.
+  const script = `const socket = require('node:net').connect(${socket}, () => socket.write('{}\\n', () => process.exit(3)))`
+  expect(spawnSync(process.execPath, ['-e', script]).status).toBe(3)
+  expect(await becomeOnlyInstance(folder, request, () => {})).toBeNull()
+  await expect.poll(() => taken).toEqual([request])
+})
+
 // A pipe of Windows has another address.
 it.skipIf(process.platform === 'win32')('ends with a sentence when the running instance is suspended', async () => {
   const silent = createServer().listen(path.join(folder, 'instance.sock'))

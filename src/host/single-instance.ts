@@ -122,8 +122,8 @@ function listen(address: string, onFurtherLaunch: (request: LaunchRequest) => vo
       if (!text.endsWith('\n')) return
       // An instance that ends takes nothing more; without an answer the other start becomes the one.
       if (!server.listening) return socket.destroy()
-      socket.write('taken')
-      onFurtherLaunch(JSON.parse(text) as LaunchRequest)
+      // A start that has given up meanwhile has told its user so, or asks again.
+      socket.write('taken', (error) => !error && onFurtherLaunch(JSON.parse(text) as LaunchRequest))
     })
   })
   return new Promise((resolve, reject) => {

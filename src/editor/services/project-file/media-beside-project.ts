@@ -1,10 +1,17 @@
 import type { Asset } from '../../../document/records/document-types.ts'
-import { baseNameOfPath, folderOfPath, joinPath, pathBelow } from '../../../media/asset-store/desktop-paths.ts'
+import {
+  baseNameOfPath,
+  folderOfPath,
+  joinPath,
+  openDesktopFile,
+  pathBelow,
+} from '../../../media/asset-store/desktop-paths.ts'
 import {
   sequenceFrameExtension,
   sequenceFrameNames,
   splitSequenceBlob,
 } from '../../../media/asset-store/disk-sequence.ts'
+import { importKeyOfFile } from '../../../media/asset-store/import-key.ts'
 import { packageAssetFileName, packageAssetStem } from '../packing/package-names.ts'
 import { hostFile, writeTo } from '../save-file-as.ts'
 
@@ -43,8 +50,9 @@ function isThere({ path, files }: MediaPlace): Promise<boolean> {
 async function writeMedia(asset: Asset, media: Blob, folder: string): Promise<MediaPlace> {
   const { sequence } = asset
   if (!sequence) {
-    const path = await freePath(folder, packageAssetFileName(asset, media.type, new Set()))
-    await writeFile(path, media)
+    const path = await freePath(folder, packageAssetFileName(asset, media.type, new Set()), media)
+    // An editor that wrote them before may have crashed, and its session knows nothing of it.
+    if (!(await holds(path, media))) await writeFile(path, media)
     return { path }
   }
   const path = await freePath(folder, packageAssetStem(asset))
@@ -54,12 +62,20 @@ async function writeMedia(asset: Asset, media: Blob, folder: string): Promise<Me
   return { path, files }
 }
 
-/** Other versions of the project may need what lies there already. */
-async function freePath(folder: string, name: string): Promise<string> {
+/** Other versions of the project may need what lies there already, unless it's these very media. */
+async function freePath(folder: string, name: string, media?: Blob): Promise<string> {
   const [, stem, ending] = /^(.*?)(\.[^.]*)?$/s.exec(name)!
   let path = joinPath(folder, name)
-  for (let number = 2; await exists(path); number++) path = joinPath(folder, `${stem}-${number}${ending ?? ''}`)
+  for (let number = 2; (await exists(path)) && !(media && (await holds(path, media))); number++) {
+    path = joinPath(folder, `${stem}-${number}${ending ?? ''}`)
+  }
   return path
+}
+
+async function holds(path: string, media: Blob): Promise<boolean> {
+  const file = await openDesktopFile(path)
+  if (file?.size !== media.size) return false
+  return (await importKeyOfFile(file).catch(() => null)) === (await importKeyOfFile(media))
 }
 
 function writeFile(path: string, media: Blob): Promise<void> {

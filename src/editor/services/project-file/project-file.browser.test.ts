@@ -144,6 +144,9 @@ describe('saving and opening', () => {
     const save = () => encodeProjectFile(project, { filePath: '/films/scene.qvel' })
     await save()
     const file = await save()
+    // An editor that knows nothing of what was written, as after a crash.
+    await storeAssetMedia('restored', new Blob(['photo', large], { type: 'image/png' }))
+    await encodeProjectFile(withAssets(asset('restored', { name: 'Photo 2' })), { filePath: '/films/scene.qvel' })
     const written = ['Photo_2-2.png', 'loop/loop_0001.png', 'loop/loop_0002.png']
     expect(streams).toEqual(written.map((name) => `/films/scene media/${name}`))
 

@@ -48,6 +48,14 @@ it('projects only the points that are in the picture of a frame', () => {
   expect(projectSolvedPoints(solve, 12)).toEqual([])
 })
 
+/** The second camera stands a unit to the right of the first, and looks the same way. */
+function solveOfDolly(places: Triple[]): CameraTrack {
+  const solve = solveOf(...places)
+  const [first] = solve.frames
+  const frames = [0, 1].map((x) => ({ ...first!, focal: 800, center: [x, 0, 0] as Triple }))
+  return { ...solve, size: [800, 400], averageError: 0.2, frames }
+}
+
 it('learns from the points around three picked ones how a floor lies, but leaves a box on it alone', () => {
   const random = seededRandom(4)
   // Each as far off as features creep: some pixels of parallax.
@@ -56,13 +64,7 @@ it('learns from the points around three picked ones how a floor lies, but leaves
   const creeping = [...onFloor, ...onBox].map((place, id) =>
     vec3Scale(place, 1 + (id < 100 ? 0.02 : 0) * (random() - 0.5)),
   )
-  const solve = solveOf(...creeping)
-  const [first, second] = solve.frames
-  const moved = { ...solve, size: [800, 400] as [number, number], averageError: 0.2 }
-  moved.frames = [
-    { ...first!, focal: 800 },
-    { ...second!, focal: 800, rot: [0, 0, 0], center: [1, 0, 0] },
-  ]
+  const moved = solveOfDolly(creeping)
   const nearest = creeping
     .map((place, id) => ({ id, distance: vec3Distance(place, [0, 1, 6]) }))
     .filter(({ id }) => id < 100)
@@ -76,4 +78,15 @@ it('learns from the points around three picked ones how a floor lies, but leaves
   expect(vec3Distance(floor.axes[2], [0, 1, 0])).toBeLessThan(0.01)
   const box = fitOriginPlane(moved, [100, 101, 102, 103], 0)!
   expect(box.position[1]).toBeCloseTo(0.7, 6)
+})
+
+it('gives a wall no more than its own size when points far behind its edge were picked with it', () => {
+  const random = seededRandom(5)
+  const onWall = Array.from({ length: 60 }, (): Triple => [2 * random() - 1, 2 * random() - 1, 6])
+  const behind = [0, 1, 2, 3].map((row): Triple => [2.2, row / 2 - 1, 12])
+  const places = [...onWall, ...behind]
+  const wall = fitOriginPlane(solveOfDolly(places), [...places.keys()], 0)!
+  expect(wall.position).toEqual([expect.closeTo(0, 0), expect.closeTo(0, 0), expect.closeTo(6, 6)])
+  expect(wall.size).toBeLessThan(1.6)
+  expect(wall.pointIds).toHaveLength(places.length)
 })

@@ -21,6 +21,11 @@ interface Surface {
   normal: Triple
 }
 
+interface PickedSurface extends Surface {
+  /** The picked points that lie on it. Others were picked with them, such as those seen past its edge. */
+  heldIds: ReadonlySet<number>
+}
+
 /** A solved point that can tell one depth from another. */
 interface Witness {
   id: number
@@ -80,6 +85,10 @@ function fitSurface(witnesses: readonly Witness[], { normal }: Surface): Surface
   return { point, normal: symmetricEigen(mat3OuterSum(weighted(offsets), offsets)).vectors[0] }
 }
 
+function heldBy(surface: Surface, picked: readonly Witness[], tolerance: number): Witness[] {
+  return picked.filter((one) => strayOf(surface, one) < PICKED_TOLERANCE * tolerance)
+}
+
 /** Of the planes through three voters, that which most of them lie on, and the picked ones nearly. Null without one. */
 function electSurface(voters: readonly Witness[], ids: ReadonlySet<number>, tolerance: number): Surface | null {
   const picked = voters.filter(({ id }) => ids.has(id))
@@ -93,7 +102,7 @@ function electSurface(voters: readonly Witness[], ids: ReadonlySet<number>, tole
         const surface = { point, normal }
         const votes = voters.filter((voter) => strayOf(surface, voter) < tolerance).length
         if (votes <= most) continue
-        const held = picked.filter((voter) => strayOf(surface, voter) < PICKED_TOLERANCE * tolerance).length
+        const held = heldBy(surface, picked, tolerance).length
         if (held < (2 / 3) * Math.min(ids.size, VOTERS)) continue
         elected = surface
         most = votes
@@ -104,7 +113,7 @@ function electSurface(voters: readonly Witness[], ids: ReadonlySet<number>, tole
 }
 
 /** The surface that picked points and those around them lie on. Null when most of the others lie elsewhere. */
-export function findPickedSurface(track: CameraTrack, ids: ReadonlySet<number>, middle: Triple): Surface | null {
+export function findPickedSurface(track: CameraTrack, ids: ReadonlySet<number>, middle: Triple): PickedSurface | null {
   const tolerance = toleranceOf(track)
   const witnesses = witnessesOf(track)
   const distances = new Map(witnesses.map((one) => [one, vec3Distance(one.position, middle)]))
@@ -120,5 +129,6 @@ export function findPickedSurface(track: CameraTrack, ids: ReadonlySet<number>, 
     if (agreeing.length < 3) break
     surface = fitSurface(agreeing, known)
   }
-  return surface
+  if (!surface) return null
+  return { ...surface, heldIds: new Set(heldBy(surface, witnesses.filter(isPicked), tolerance).map(({ id }) => id)) }
 }

@@ -37,7 +37,13 @@ function DockSplitView({ split }: { split: DockSplit }) {
     return () => observer.disconnect()
   }, [id])
   const minimum = dir === 'row' ? 'minWidth' : 'minHeight'
-  const axis = axisOf(split)
+  const minimums = children.map((child) => minPanelExtent(child, axisOf(split), groupShowsTabBar))
+  const gutters = DOCK_GUTTER * (children.length - 1)
+  /** Where there isn't room for all of them, each gives its part, so that none reaches out of the window. */
+  const roomFor = (extent: number) => {
+    const share = extent / minimums.reduce((sum, each) => sum + each)
+    return `min(${extent}px, (100% - ${gutters}px) * ${share})`
+  }
   return (
     <div ref={elementRef} className={styles.split} style={{ flexDirection: dir }}>
       {children.map((child, index) => (
@@ -51,10 +57,7 @@ function DockSplitView({ split }: { split: DockSplit }) {
               onDoubleClick={() => restoreSizes(id, index)}
             />
           )}
-          <div
-            className={styles.child}
-            style={{ flexGrow: sizes[index], [minimum]: minPanelExtent(child, axis, groupShowsTabBar) }}
-          >
+          <div className={styles.child} style={{ flexGrow: sizes[index], [minimum]: roomFor(minimums[index]!) }}>
             <DockNodeView node={child} />
           </div>
         </Fragment>

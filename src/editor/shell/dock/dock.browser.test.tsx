@@ -124,6 +124,19 @@ it('lets the composition take a change of the window', async () => {
   expect(widths()).toEqual([312, 788, 288])
 })
 
+it('keeps every panel in a window that has become too small for all of them', async () => {
+  DockStore.openPanel('view3d')
+  await redrawn()
+  const window = find('[data-dock-root]').parentElement!
+  window.style.width = '900px'
+  window.style.height = '380px'
+  await redrawn()
+  const { right, bottom } = window.getBoundingClientRect()
+  expect(frameOf('inspector').getBoundingClientRect().right).toBeLessThanOrEqual(right)
+  expect(frameOf('timeline').getBoundingClientRect().bottom).toBeLessThanOrEqual(bottom)
+  expect(frameOf('viewport').offsetHeight).toBeGreaterThan(150)
+})
+
 it('offers a handle where there are no tabs, and closes only what may be closed', async () => {
   const handle = () => frameOf('inspector').querySelector<HTMLElement>('[data-dock-handle]')!
   const { x, y } = frameOf('inspector').getBoundingClientRect()

@@ -1,6 +1,6 @@
 import type { Composition, Project } from '../../document/records/document-types.ts'
 import { ensureAudioProcessors } from './audio-processors.ts'
-import { collectAudioVoices, MIN_AUDIBLE_RATE, type AudioVoice } from './audio-voices.ts'
+import { collectAudioVoices, collectComingVoices, MIN_AUDIBLE_RATE, type PlacedSound } from './audio-voices.ts'
 import { BufferVoices } from './buffer-voices.ts'
 import { DecodedMedia } from './decoded-media.ts'
 import { ElementVoices } from './element-voices.ts'
@@ -10,6 +10,9 @@ import { SOUND_RATE } from './sound-tracks.ts'
 import type { VoiceGraph } from './voice-strip.ts'
 
 const REST_MS = 150
+/** How far playback looks ahead for sound, and how often. */
+const COMING_SECONDS = 2
+const LOOK_MS = 250
 
 interface EngineGraph extends VoiceGraph {
   master: GainNode
@@ -33,6 +36,7 @@ export class PreviewAudioEngine {
   #pausedTime: number | null = null
   #pausedProject: Project | null = null
   #pausedSince = 0
+  #nextLook = 0
 
   /** `pace` tells how well rendering keeps up: 1 is real time. Nothing behind the end is heard, however late it comes. */
   sync(project: Project, comp: Composition, time: number, isPlaying: boolean, pace = 1, end = comp.duration): void {
@@ -55,7 +59,9 @@ export class PreviewAudioEngine {
   pauseAll(): void {
     if (!this.#isPlaying) return
     this.#isPlaying = false
-    this.#silenceExcept(new Set(), new Set(), new Set())
+    this.#graph?.forward.silence()
+    this.#graph?.backward.silence()
+    this.#elements.pauseExcept(new Set())
   }
 
   /** When another project is opened. */
@@ -78,7 +84,9 @@ export class PreviewAudioEngine {
     if (graph?.graph.state === 'suspended') graph.graph.resume().catch(() => {})
     const tolerance = Math.max(0.1, 2.5 / Math.max(1, comp.fps))
     const [forward, backward, elements] = [new Set<string>(), new Set<string>(), new Set<string>()]
-    for (const voice of collectAudioVoices(project, comp, time)) {
+    const voices = collectAudioVoices(project, comp, time)
+    this.#elements.followCuts(voices)
+    for (const voice of voices) {
       const speed = rate * voice.speed
       if (Math.abs(speed) < MIN_AUDIBLE_RATE) continue
       if (speed < 0) {
@@ -98,13 +106,21 @@ export class PreviewAudioEngine {
         elements.add(voice.key)
       }
     }
-    this.#silenceExcept(forward, backward, elements)
+    graph?.forward.endExcept(forward)
+    graph?.backward.endExcept(backward)
+    this.#elements.pauseExcept(elements)
+    this.#prepareComing(project, comp, time)
   }
 
-  #silenceExcept(forward: ReadonlySet<string>, backward: ReadonlySet<string>, elements: ReadonlySet<string>) {
-    this.#graph?.forward.stopExcept(forward)
-    this.#graph?.backward.stopExcept(backward)
-    this.#elements.pauseExcept(elements)
+  /** Sound that is decoded, or looked up in its file, only when it is due would lack its beginning. */
+  #prepareComing(project: Project, comp: Composition, time: number) {
+    const now = performance.now()
+    if (now < this.#nextLook) return
+    this.#nextLook = now + LOOK_MS
+    for (const voice of collectComingVoices(project, comp, time, COMING_SECONDS)) {
+      if (voice.speed < 0) this.#media.getReversed(voice.url, project.assets)
+      else if (!this.#media.get(voice.url, project.assets) && isForward(voice)) this.#elements.prepare(voice)
+    }
   }
 
   /** Decodes what is heard at the playhead, so that playback starts at once. */
@@ -151,7 +167,7 @@ export class PreviewAudioEngine {
   }
 }
 
-const isForward = ({ speed }: AudioVoice) => speed >= MIN_AUDIBLE_RATE
+const isForward = ({ speed }: PlacedSound) => speed >= MIN_AUDIBLE_RATE
 
 function createPeakMeter(graph: AudioContext, master: AudioNode) {
   const splitter = graph.createChannelSplitter(2)

@@ -39,12 +39,15 @@ export interface AudioSource {
   isAlwaysActive: boolean
 }
 
-/** A sound that is heard at an instant. */
-export interface AudioVoice extends AudioSource, AudioLevels {
+/** Where in its medium a sound is at an instant. */
+export interface PlacedSound extends AudioSource {
   mediaTime: number
   /** Seconds of the medium per second of the composition, until its next frame; negative plays backwards. */
   speed: number
 }
+
+/** A sound that is heard at an instant. */
+export interface AudioVoice extends PlacedSound, AudioLevels {}
 
 type TimeMap = (time: number) => number
 
@@ -73,10 +76,25 @@ export function collectAudioVoices(film: Film, comp: Composition, time: number):
   return collectAudioSources(film, comp, time).map((source) => ({
     ...source,
     ...source.levelsAt(time),
-    mediaTime: source.mediaTimeAt(time),
-    speed: speedDuring(source.mediaTimeAt, time, 1 / comp.fps),
+    ...placeAt(source, time, comp),
   }))
 }
+
+/** What begins to be heard in the seconds after a time, as it begins. */
+export function collectComingVoices(film: Film, comp: Composition, time: number, duration: number): PlacedSound[] {
+  const { fps } = comp
+  const next = Math.floor(time * fps) + 1
+  const frames = Array.from({ length: Math.ceil(duration * fps) }, (_, index) => (next + index) / fps)
+  return collectAudioSources(film, comp, time, duration).flatMap((source) => {
+    const start = source.isActiveAt(time) ? undefined : frames.find(source.isActiveAt)
+    return start === undefined ? [] : [{ ...source, ...placeAt(source, start, comp) }]
+  })
+}
+
+const placeAt = ({ mediaTimeAt }: AudioSource, time: number, { fps }: Composition) => ({
+  mediaTime: mediaTimeAt(time),
+  speed: speedDuring(mediaTimeAt, time, 1 / fps),
+})
 
 /** Every source that is heard at a time or in the seconds after it. */
 export function collectAudioSources(

@@ -1,6 +1,6 @@
 import { IdleKeys } from '../../base/idle-keys.ts'
 import { mediaStartOf, readContainer } from '../../sound/media-container.ts'
-import { MAX_RATE, type AudioVoice } from './audio-voices.ts'
+import { MAX_RATE, type AudioVoice, type PlacedSound } from './audio-voices.ts'
 import { nodeWithAllChannelsHeard } from './downmix.ts'
 import { dbToGain } from './param-writers.ts'
 import { VoiceStrip, type VoiceGraph } from './voice-strip.ts'
@@ -14,6 +14,9 @@ interface SoundFacts {
 
 /** Also for files that only the browser can read. */
 const USUAL_SOUND: SoundFacts = { start: 0, channelCount: 2 }
+
+/** In seconds; nobody hears less. */
+const SAME_PLACE = 0.05
 
 /** A player is connected to the graph once and for good. The browser keeps it as long as the graph runs. */
 interface Player {
@@ -58,10 +61,28 @@ export class ElementVoices {
     if (element.paused) startElement(element, playing.start + voice.mediaTime, rate)
   }
 
-  /** Before playback starts: brings the medium to its place. False while that has to wait. */
-  prepare(voice: AudioVoice): boolean {
+  /** A voice that goes on after a cut stays in its player, as another one takes a while to start. */
+  followCuts(heard: readonly AudioVoice[]): void {
+    const keys = new Set(heard.map(({ key }) => key))
+    for (const [key, playing] of [...this.#voices]) {
+      if (keys.has(key) || playing.element.paused) continue
+      const isNext = (voice: AudioVoice) =>
+        voice.url === playing.element.src &&
+        this.#voices.get(voice.key)?.element.paused !== false &&
+        Math.abs(leadOf(playing, voice)) < SAME_PLACE
+      const next = heard.find(isNext)
+      if (!next) continue
+      const waiting = this.#voices.get(next.key)
+      this.#voices.set(next.key, playing)
+      if (waiting) this.#voices.set(key, waiting)
+      else this.#voices.delete(key)
+    }
+  }
+
+  /** Before it is heard: brings the medium to its place. False while that has to wait. */
+  prepare(voice: PlacedSound): boolean {
     const playing = this.#voiceOf(voice)
-    if (playing && Math.abs(leadOf(playing, voice)) > 0.05) seek(playing, voice.mediaTime)
+    if (playing && Math.abs(leadOf(playing, voice)) > SAME_PLACE) seek(playing, voice.mediaTime)
     return playing !== null
   }
 
@@ -95,7 +116,7 @@ export class ElementVoices {
   }
 
   /** Null until its file's facts were read. */
-  #voiceOf({ key, url, mediaTime }: AudioVoice): ElementVoice | null {
+  #voiceOf({ key, url, mediaTime }: PlacedSound): ElementVoice | null {
     this.#idle.noteUse(key)
     const known = this.#voices.get(key)
     if (known?.element.src === url) return known
@@ -127,7 +148,7 @@ function readSoundFacts(url: string): Promise<SoundFacts> {
 }
 
 /** How far the element is ahead of the timeline, in seconds of the medium; not at all while it is on its way. */
-function leadOf({ element, start }: ElementVoice, { mediaTime }: AudioVoice): number {
+function leadOf({ element, start }: ElementVoice, { mediaTime }: PlacedSound): number {
   return element.seeking ? 0 : element.currentTime - start - mediaTime
 }
 

@@ -436,6 +436,55 @@ it('plays what is at the playhead, as loud as the preview is set, until it is st
   expect(readMasterPeaks()).toBeNull()
 })
 
+it('reads sound before it is due, also what is too long to be decoded', async () => {
+  const { project, comp } = createFilm(sound(0.1, 0.1), (film) => [
+    audioLayer(film, { inPoint: 1 }),
+    { ...createLayer('audio', film, { assetId: 'long' }), inPoint: 1, outPoint: 2 },
+  ])
+  const [{ objectUrl = '' } = {}, long] = [project.assets[0], sound(0.1, 0.1)]
+  project.assets.push({ id: 'long', name: 'long', type: 'audio', objectUrl: long, duration: 7200 })
+  const read = vi.spyOn(window, 'fetch')
+  const player = vi.spyOn(HTMLMediaElement.prototype, 'src', 'set')
+  const engine = new PreviewAudioEngine()
+  try {
+    await vi.waitFor(() => {
+      engine.sync(project, comp, 0.2, true)
+      expect(read.mock.calls.map(([address]) => (address instanceof Request ? address.url : address))).toContain(
+        objectUrl,
+      )
+      expect(player).toHaveBeenCalledWith(long)
+    })
+  } finally {
+    engine.destroy()
+    read.mockRestore()
+    player.mockRestore()
+  }
+})
+
+it('lets echoes die away when their sound has ended, but not when playback is stopped', async () => {
+  const echo = { ...effect('audio-delay'), params: { mix: staticProperty(100), feedback: staticProperty(95) } }
+  const { project, comp } = createFilm(sound(0.3, 0.3), (film) => [
+    audioLayer(film, { outPoint: 1.5, effects: [echo] }),
+  ])
+  await userEvent.click(document.body)
+  const engine = new PreviewAudioEngine()
+  const startedAt = performance.now()
+  const isHeard = () => (readMasterPeaks()?.left ?? 0) > 0.1
+  try {
+    await vi.waitFor(() => {
+      engine.sync(project, comp, ((performance.now() - startedAt) / 1000) % 1.5, true)
+      expect(isHeard()).toBe(true)
+    })
+    engine.sync(project, comp, 1.6, true)
+    await new Promise((resolve) => setTimeout(resolve, 200))
+    expect(isHeard()).toBe(true)
+    engine.sync(project, comp, 1.6, false)
+    await vi.waitFor(() => expect(isHeard()).toBe(false))
+  } finally {
+    engine.destroy()
+  }
+})
+
 it('plays the centre of 7.1 sound that is too long to be decoded', async () => {
   const { project, comp } = createFilm(soundInChannel(2, 8, [0.2, 0.2, 0.2]), (film) => [audioLayer(film)])
   project.assets[0]!.duration = 7200
@@ -450,7 +499,7 @@ it('plays the centre of 7.1 sound that is too long to be decoded', async () => {
   await vi.waitFor(isHeard).finally(() => engine.destroy())
 })
 
-it('gives the players of sound that is no longer heard to other sound', async () => {
+it('gives the players of sound that is no longer heard to other sound, and keeps one through a cut', async () => {
   const { project, comp } = createFilm(sound(0.1, 0.1), (film) => [audioLayer(film)])
   const voice = collectAudioVoices(project, comp, 0)[0]!
   await userEvent.click(document.body)
@@ -480,6 +529,15 @@ it('gives the players of sound that is no longer heard to other sound', async ()
     expect(await playersAfter(40, 'b')).toBe(2)
     expect(await playersAfter(60, 'c')).toBe(2)
     expect(await playersAfter(99, 'a')).toBe(2)
+    await vi.waitFor(() => {
+      voices.sync({ ...voice, key: 'a' }, 1, 9, { graph, limiter: meter })
+      expect(isHeard()).toBe(true)
+    })
+    const player = players.mock.calls.map(([element]) => element).find(({ paused }) => !paused)!
+    const cutOff = { ...voice, key: 'cut off', mediaTime: player.currentTime }
+    voices.followCuts([cutOff])
+    voices.pauseExcept(new Set([cutOff.key]))
+    expect(player.paused).toBe(false)
   } finally {
     voices.release()
     clock.mockRestore()

@@ -70,6 +70,18 @@ it.each(WAYS)('keeps what all pieces of a cut sound move, whichever of them goes
   }
 })
 
+it('leaves a sound that is pinned to a tracker in a composition that goes on working', () => {
+  const film = addSound('video')
+  const music = addSound('audio')
+  actions.setLayerParentTracker(music, film, trackFilm(film)[0]!)
+  modify(addNamed('Dancer'), ROTATION, 'audio', { layerId: music })
+  actions.precompose([music], { mode: 'leave' })
+  const ids = activeComp().layers.map(({ id }) => id)
+  expect(partingsOf(activeComp(), new Set(ids))).toEqual([])
+  actions.duplicateLayers(ids)
+  expect(activeComp().layers).toHaveLength(2 * ids.length)
+})
+
 it.each(WAYS.flatMap((options) => [false, true].map((isInSpace) => ({ ...options, isInSpace }))))(
   'keeps what follows the trackers of a film, whichever of the two goes inside (%o)',
   ({ isInSpace, ...options }) => {

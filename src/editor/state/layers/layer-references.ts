@@ -92,8 +92,9 @@ export function mapCopiedEffectReferences(
 }
 
 function visitReferences(layer: Layer, mapId: MapId) {
+  const hadParent = layer.parentId !== null
   mapMember(layer, 'parentId', 'layer', mapId, { use: isPlainlyParented(layer) ? 'parent' : 'tracker' })
-  if (layer.parentId === null && layer.parentTrackerId) layer.parentTrackerId = null
+  if (hadParent && layer.parentId === null && layer.parentTrackerId) layer.parentTrackerId = null
   mapMember(layer, 'matteLayerId', 'layer', mapId, { use: 'matte' })
   mapPropsReferences(layer, mapId)
   for (const effect of layer.effects) mapEffectReferences(effect, mapId)

@@ -23,7 +23,8 @@ function hiddenCopy(source: Layer): Layer {
 
 /** Heard by modifiers and effects alone. It depends on no other layer of the composition that the sound is in. */
 export function mutedCopy(sound: Layer, comp: Composition): Layer {
-  const copy = { ...hiddenCopy(sound), parentId: null, effects: [] }
+  const copy = { ...hiddenCopy(sound), effects: [] }
+  setParenting(copy, {})
   const { props } = copy
   // Levels are those of the volume's keyframes.
   if (props.type === 'audio') delete props.audio.volume.modifiers

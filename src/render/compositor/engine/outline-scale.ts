@@ -15,13 +15,18 @@ import { animatedProperties } from './static-content.ts'
  * Pixels per layer pixel, for painting text and outlines. What stands in its own size has whole pixels, but nothing that
  * is ever zoomed or turned: it would get softer all at once when that begins.
  */
-export function outlineScale({ scope }: EngineContext, { state, comp }: LayerJob): number {
-  const toBuffer = bufferMatrix(scope, state.matrix)
-  const { layer, spliced } = state
+export function outlineScale(engine: EngineContext, job: LayerJob): number {
+  const { layer, matrix } = job.state
+  const toBuffer = bufferMatrix(engine.scope, matrix)
   // Such a layer isn't read between its pixels.
   if (layer.rasterize === false) return snapRasterScale(averageAffineScale(toBuffer))
-  const isStill = isInOwnSize(toBuffer) && !spliced?.changesSize && !changesSize(spliced?.comp ?? comp, layer)
+  const isStill = isInOwnSize(toBuffer) && !isSeenChanging(engine, job)
   return isStill ? 1 : outlineRasterScale(averageAffineScale(toBuffer))
+}
+
+/** Whether the layer, or one that it is drawn as a part of, changes its size or angle with time. */
+export function isSeenChanging({ scope }: EngineContext, { state: { layer, spliced }, comp }: LayerJob): boolean {
+  return scope.groupChangesSize || Boolean(spliced?.changesSize) || changesSize(spliced?.comp ?? comp, layer)
 }
 
 function isInOwnSize(toBuffer: Affine2D): boolean {

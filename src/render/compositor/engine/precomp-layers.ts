@@ -14,6 +14,7 @@ import { croppedComposite } from './cropped-composite.ts'
 import { type DrawScope, type EngineContext, type FrameTargets, within } from './engine-context.ts'
 import { NestedPicture, type PictureLevel } from './nested-pictures.ts'
 import { nestedWindow, type NestedWindow } from './nested-window.ts'
+import { isSeenChanging } from './outline-scale.ts'
 import { childCompTime, MAX_NEST_DEPTH } from './spliced-layers.ts'
 
 /**
@@ -32,7 +33,12 @@ export function* precompLayerContent(
     const placed = centerOffsetMatrix(state.matrix, child.width, child.height)
     const groupMatrix = engine.scope.groupMatrix ? multiplyAffine2D(engine.scope.groupMatrix, placed) : placed
     const blurOverride = handedDownBlur(engine, job, child) ?? engine.scope.blurOverride
-    const scope = { ...nestedScope(engine, job, child), groupMatrix, blurOverride }
+    const scope = {
+      ...nestedScope(engine, job, child),
+      groupMatrix,
+      groupChangesSize: isSeenChanging(engine, job),
+      blurOverride,
+    }
     const time = nestedTime(job, child)
     return own.take(yield* within(engine, scope, () => engine.parts.compositing.composite(child, time)))
   }
@@ -96,6 +102,7 @@ function drawApart(
     resScale,
     padOffset: rect.x > 0 || rect.y > 0 ? { x: -rect.x, y: -rect.y } : null,
     groupMatrix: null,
+    groupChangesSize: false,
     blurOverride: handedDownBlur(engine, job, child),
   }
   const { compositing } = engine.parts

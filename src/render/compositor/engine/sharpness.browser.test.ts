@@ -9,6 +9,7 @@ import {
   centered,
   inSpace,
   lensCamera,
+  nested,
   paintedImage,
   ramp,
   renderScene,
@@ -76,6 +77,16 @@ it.each([
   for (const contrast of moving) expect(contrast / still!).toBeCloseTo(1, 0.9)
   const [first, ...others] = changesOf(pictures)
   expect(first! / Math.max(...others)).toBeLessThan(mostChange)
+})
+
+it('a title that is about to turn looks the same in a composition of its own', async () => {
+  const turning = (layer: Layer) => transformed(layer, { rotation: ramp(0, 90, 1, 1) })
+  const child = scene(160, 80, [title])
+  const held = nested(size, child, { continuousRaster: true })
+  if (held.props.type === 'precomp') held.props.precomp.holdsSource = true
+  const comp = scene(160, 80, [turning(held)])
+  const drawn = await renderScene(comp, { compositions: [comp, child] })
+  expect(differentPixels(drawn, await renderScene(scene(160, 80, [turning(title)])), 4)).toBe(0)
 })
 
 it.each([50, 80, 109, 130])('a title at %d percent is as sharp as one of that size', async (percent) => {

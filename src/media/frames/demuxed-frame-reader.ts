@@ -233,7 +233,7 @@ export class DemuxedFrameReader {
   #latch(sample: VideoSample) {
     this.#releaseFrame()
     this.#sample = sample
-    this.#frame = isStoredAsSeen(sample) ? sample.toVideoFrame() : drawUpright(sample)
+    this.#frame = isStoredAsSeen(sample) ? sample.toVideoFrame() : (turnHdrFrame(sample) ?? drawUpright(sample))
     this.#shown = this.#indexOf(sample)
     this.#frameStamp = nextFrameStamp()
   }
@@ -263,6 +263,19 @@ async function supportedAcceleration(track: InputVideoTrack): Promise<Accelerati
 /** Phones store their pictures lying, and anamorphic films squeezed. */
 function isStoredAsSeen({ rotation, flip, visibleRect, displayWidth, displayHeight }: VideoSample): boolean {
   return rotation === 0 && !flip && visibleRect.width === displayWidth && visibleRect.height === displayHeight
+}
+
+/** Drawing darkens HDR frames. They say how they are turned, which whoever uploads them follows; null for all others. */
+function turnHdrFrame(sample: VideoSample): VideoFrame | null {
+  if (!/^(pq|hlg)$/.test(String(sample.colorSpace.transfer))) return null
+  const { rotation, flip, displayWidth, displayHeight } = sample
+  const stored = sample.toVideoFrame()
+  const turned = new VideoFrame(stored, { rotation, flip } as VideoFrameInit)
+  stored.close()
+  // Squeezed frames, and browsers that don't turn any.
+  if (turned.displayWidth === displayWidth && turned.displayHeight === displayHeight) return turned
+  turned.close()
+  return null
 }
 
 function drawUpright(sample: VideoSample): OffscreenCanvas {

@@ -4,6 +4,7 @@ import type { DrawableSource, FrameFlowOptions } from '../../render/compositor/e
 import { decodeImage } from '../../render/compositor/raster/image-decoding.ts'
 import { rasterizeSvgImage } from '../../render/compositor/raster/svg-rasterizer.ts'
 import { createGpuContext } from '../../render/gpu/gpu-context.ts'
+import { uploadImageTexture } from '../../render/gpu/texture-uploads.ts'
 import { revokeUnusedAssetUrls } from '../asset-store/asset-media.ts'
 import { drawableSize } from '../frames/drawable.ts'
 import { readQuickTimeSampleTable } from '../frames/quicktime-table.ts'
@@ -33,6 +34,18 @@ function pixelsOf(frame: DrawableSource) {
   return (x: number, y: number) => [...context.getImageData(x, y, 1, 1).data]
 }
 
+/** What a pixel of a picture is on the GPU. */
+function uploadedPixel(upload: (gl: WebGL2RenderingContext, texture: WebGLTexture) => void, x = 0, y = 0) {
+  const gl = createGpuContext(new OffscreenCanvas(1, 1))!
+  const texture = gl.createTexture()
+  upload(gl, texture)
+  gl.bindFramebuffer(gl.FRAMEBUFFER, gl.createFramebuffer())
+  gl.framebufferTexture2D(gl.FRAMEBUFFER, gl.COLOR_ATTACHMENT0, gl.TEXTURE_2D, texture, 0)
+  const pixel = new Uint8Array(4)
+  gl.readPixels(x, y, 1, 1, gl.RGBA, gl.UNSIGNED_BYTE, pixel)
+  return [...pixel]
+}
+
 const numberOfFrame = (pixelAt: ReturnType<typeof pixelsOf>) =>
   [0, 1, 2, 3].reduce((sum, bit) => sum + (pixelAt(8 + 16 * bit, 8)[0]! > 128 ? 1 << bit : 0), 0)
 
@@ -59,6 +72,15 @@ it.each([
       false,
     ])
   }
+})
+
+it('an HDR film that was recorded turned is as bright as any other, and upright', async () => {
+  const asset = (await importMediaFile(await footageFile('hlg-turned.mp4')))!
+  expect(asset).toMatchObject({ type: 'video', width: 64, height: 32 })
+  const frame = (await sources.seekExact('a', asset.objectUrl!, 1 / 30, undefined, EXACT))!
+  expect(drawableSize(frame)).toEqual({ width: 64, height: 32 })
+  const grays = [8, 24, 40, 56].map((x) => uploadedPixel((gl, to) => uploadImageTexture(gl, to, frame), x, 8)[1])
+  expect(grays).toEqual([255, 0, 0, 0].map((gray) => expect.closeTo(gray, -1.2)))
 })
 
 it('a film whose frames are decoded one by one shows the nearest whole one where it is damaged', async () => {
@@ -153,15 +175,8 @@ it('a picture with the gamma tag of sRGB keeps its colors, still and in a sequen
   const { objectUrl, sequence } = (await importImageSequence(files, 'a'))!
   const frame = await sources.seekExact('a', objectUrl!, 0, sequence, EXACT)
   expect(pixelsOf(frame!)(0, 0)).toEqual([20, 40, 60, 255])
-  const gl = createGpuContext(new OffscreenCanvas(1, 1))!
-  const texture = gl.createTexture()
   const still = await decodeImage(URL.createObjectURL(picture), { isExr: false, isHighResolution: false, maxSide: 99 })
-  still.upload(gl, texture)
-  gl.bindFramebuffer(gl.FRAMEBUFFER, gl.createFramebuffer())
-  gl.framebufferTexture2D(gl.FRAMEBUFFER, gl.COLOR_ATTACHMENT0, gl.TEXTURE_2D, texture, 0)
-  const pixel = new Uint8Array(4)
-  gl.readPixels(0, 0, 1, 1, gl.RGBA, gl.UNSIGNED_BYTE, pixel)
-  expect([...pixel]).toEqual([20, 40, 60, 255])
+  expect(uploadedPixel((gl, texture) => still.upload(gl, texture))).toEqual([20, 40, 60, 255])
 })
 
 it('a film’s file that holds only sound becomes sound', async () => {

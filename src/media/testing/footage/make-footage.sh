@@ -24,6 +24,9 @@ ff "${CARD[@]}" -vf scale=32:32:flags=neighbor,setsar=2,$TO709 "${TAGS[@]}" -c:v
 ff "${CARD[@]}" -vf transpose=2,scale=out_color_matrix=bt601 -c:v prores_ks -pix_fmt yuv422p10le lying.mov
 ff -i lying.mov -c copy -colorspace smpte170m -color_primaries bt709 -color_trc bt709 -movflags write_colr \
   -metadata:s:v rotate=270 prores-601-turned.mov
+HLG=format=gbrp,zscale=tin=iec61966-2-1:pin=709:min=gbr:rin=full:t=arib-std-b67:p=2020:m=2020_ncl:r=limited:npl=203
+ff "${CARD[@]}" -vf transpose=2,$HLG,format=yuv420p10le -c:v libvpx-vp9 -crf 10 lying.mp4
+ff -i lying.mp4 -c copy -metadata:s:v rotate=270 hlg-turned.mp4
 ff "${CARD[@]}" "${TONE[@]}" -c:v qtrle -c:a pcm_s16le -ar 8000 animation-alpha-sound.mov
 ff "${CARD[@]}" "${TONE[@]}" -c:v mpeg2video -pix_fmt yuv420p -c:a aac mpeg2-sound.mov
 ff "${CARD[@]}" -frames:v 1 -c:v mpeg4 mpeg4.avi
@@ -41,7 +44,7 @@ ff "${UNEVEN[@]}" -c:a aac -b:a 24k uneven.aac
 ff "${UNEVEN[@]}" -c:a libmp3lame -q:a 9 -write_xing 0 uneven.mp3
 ff -i h264-aac.mp4 -c:v copy -c:a ac3 -b:a 32k h264-ac3.mp4
 ff "${TONE[@]}" -af 'pan=7.1|FC=c0' center-of-7.1.flac
-rm lying.mov
+rm lying.mov lying.mp4
 
 # Four frames at 10 fps of a patterned square of 24 pixels that moves 8 pixels a frame, from x = 8.
 ff -f lavfi -i "color=s=64x32:r=10:d=0.4,format=gray,geq='between(X-8*N,8,31)*between(Y,4,27)*(190+60*sin((X-8*N)/4)*cos(Y/5))'" \

@@ -39,6 +39,13 @@ it('saves from text fields and modal windows, where other commands rest', () => 
   expect(run).toEqual(['file.save', 'file.open', 'settings of comp'])
 })
 
+it('leaves keys alone that are pressed to become a shortcut', () => {
+  field.dataset['capturing'] = 'true'
+  press('s')
+  delete field.dataset['capturing']
+  expect(run).toEqual([])
+})
+
 it('runs one command when two have the same keys', () => {
   setShortcutBinding('file.saveAs', 'Mod+KeyS')
   press('s')

@@ -28,6 +28,8 @@ function runMatching(event: KeyboardEvent, ids: readonly ShortcutCommandId[]): b
 }
 
 function runSaveCommand(event: KeyboardEvent) {
+  // Keys that are pressed to become a shortcut do nothing else.
+  if (event.target instanceof Element && event.target.matches('[data-capturing]')) return
   if (runMatching(event, SAVE_COMMANDS)) event.stopPropagation()
 }
 

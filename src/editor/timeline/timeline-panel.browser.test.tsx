@@ -199,6 +199,9 @@ it('zooms about the playhead and is dragged with the middle button', async () =>
   await mouse.moveBy(60, 0)
   await mouse.release()
   expect(tracks().scrollLeft).toBeCloseTo(scrollLeft - 60, 0)
+  // The next keys are for the timeline again.
+  await mouse.click(named('Timeline zoom'))
+  expect(document.activeElement).toBe(document.body)
 })
 
 it('keeps the label column as wide as it was dragged until it is reset', async () => {

@@ -57,6 +57,8 @@ function ZoomSlider({ view, width }: { view: TimelineView; width: number }) {
       value={Math.round(fraction * SLIDER_END)}
       aria-label="Timeline zoom"
       title="Timeline zoom, full right is one tick per frame (Ctrl+scroll zooms at the playhead)"
+      // After a press the keys stay with the panels.
+      onPointerUp={({ currentTarget }) => currentTarget.blur()}
       onChange={({ target }) => view.zoomAtPlayhead(minZoom * Math.exp((target.valueAsNumber / SLIDER_END) * range))}
     />
   )

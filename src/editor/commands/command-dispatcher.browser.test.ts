@@ -1,6 +1,8 @@
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from 'vitest'
+import { userEvent } from 'vitest/browser'
 import type { Layer } from '../../document/records/layer-types.ts'
 import { createMemorySettings, replaceSettingsStorage } from '../../base/settings-storage.ts'
+import { mouse } from '../kit/testing/browser-input.ts'
 import { editorStore } from '../state/editor-store.ts'
 import { enterModalWindow } from '../state/modal-gate.ts'
 import { setSelectionScope, type SelectionScope } from '../state/selection-scope.ts'
@@ -238,6 +240,23 @@ describe('who has the keys', () => {
       2,
       ['Title'],
     ])
+  })
+
+  it('is the text that is being typed also after the click of a button, but not after Tab led to one', async () => {
+    openTestComp([testLayer('text', 'Title')])
+    const field = place(
+      '<textarea aria-label="Edit text layer content">Title</textarea><button>Grid</button>',
+    ) as HTMLTextAreaElement
+    const button = document.querySelector('button')!
+    actions.selectLayers(['Title'])
+    actions.setActiveTool('text')
+    actions.enterTextEdit('Title')
+    actions.setTextEditSelection({ start: 5, end: 5 })
+    await mouse.click(button)
+    await userEvent.keyboard(' of')
+    expect([field.value, document.activeElement]).toEqual(['Title of', field])
+    await userEvent.keyboard('{Tab}x')
+    expect([field.value, document.activeElement]).toEqual(['Title of', button])
   })
 })
 

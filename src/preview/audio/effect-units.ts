@@ -141,7 +141,10 @@ function createWorkletUnit(
     input,
     output,
     update: (values, write) => worklet && update((param) => worklet.parameters.get(param)!, values, write),
-    dispose: disposer(input, ...(worklet ? [worklet] : []), output),
+    dispose() {
+      disposer(input, ...(worklet ? [worklet] : []), output)()
+      worklet?.port.postMessage('end')
+    },
   }
 }
 

@@ -4,7 +4,17 @@ import { PitchShifter, type PitchShifterOptions } from './pitch-shifter.ts'
 
 type Parameters = Record<string, Float32Array>
 
-class PitchProcessor extends AudioWorkletProcessor {
+/** Browsers run a processor for good, also without its node, until it says that it has ended. */
+class EndingProcessor extends AudioWorkletProcessor {
+  protected isNeeded = true
+
+  constructor() {
+    super()
+    this.port.onmessage = () => (this.isNeeded = false)
+  }
+}
+
+class PitchProcessor extends EndingProcessor {
   readonly #shifter: PitchShifter
 
   static get parameterDescriptors() {
@@ -21,11 +31,11 @@ class PitchProcessor extends AudioWorkletProcessor {
       this.#shifter.process(input, output, ratio![0]!)
       fanOutChannels(output, input.length)
     }
-    return true
+    return this.isNeeded
   }
 }
 
-class BitcrusherProcessor extends AudioWorkletProcessor {
+class BitcrusherProcessor extends EndingProcessor {
   readonly #crusher = new Bitcrusher()
 
   static get parameterDescriptors() {
@@ -42,7 +52,7 @@ class BitcrusherProcessor extends AudioWorkletProcessor {
       this.#crusher.process(input, output, { bits: bits!, reduction: reduction!, mix: mix! })
       fanOutChannels(output, input.length)
     }
-    return true
+    return this.isNeeded
   }
 }
 

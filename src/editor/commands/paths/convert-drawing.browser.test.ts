@@ -51,6 +51,20 @@ it('puts shapes of one colour on one layer unless they cover each other otherwis
   ])
 })
 
+it('keeps dashes and the order of paints, and names what groups cut away', async () => {
+  const { groups, skipped } =
+    (await readSvgDrawing(`<svg xmlns="http://www.w3.org/2000/svg" width="100" height="100" viewBox="0 0 50 50">
+    <clipPath id="half"><rect width="5" height="9"/></clipPath>
+    <path d="M0 0H40" stroke="red" stroke-dasharray="4 3" stroke-dashoffset="1"/>
+    <g clip-path="url(#half)"><rect width="10" height="10" stroke="red" stroke-dasharray="2" paint-order="stroke"/></g>
+  </svg>`))!
+  expect(groups).toMatchObject([
+    { stroke: { dashes: { dash: 8, dashGap: 6, dashOffset: -2 } } },
+    { stroke: { dashes: { dash: 4, dashGap: 4 } }, fillOverStroke: true },
+  ])
+  expect(skipped).toEqual(['clip paths'])
+})
+
 it('keeps gradients where they lie, also those that refer to others', async () => {
   const { groups, skipped } = (await readSvgDrawing(`<svg xmlns="http://www.w3.org/2000/svg" width="100" height="100">
     <linearGradient id="colors"><stop stop-color="red"/><stop offset="50%" stop-color="#00f" stop-opacity=".5"/></linearGradient>

@@ -51,7 +51,7 @@ async function convert(layerId: string, asset: Asset): Promise<number> {
   return created.length
 }
 
-function toShape({ contours, fill, stroke, evenOdd }: SvgShapeGroup): ConvertedShape {
+function toShape({ contours, fill, stroke, evenOdd, fillOverStroke }: SvgShapeGroup): ConvertedShape {
   const source: PathValue = { closed: true, vertices: [], ...(evenOdd && { fillRule: 'evenodd' }) }
   return {
     path: rebuildPath(source, contours),
@@ -62,5 +62,7 @@ function toShape({ contours, fill, stroke, evenOdd }: SvgShapeGroup): ConvertedS
     ...(fill?.paint && { fillPaint: fill.paint }),
     ...(stroke?.paint && { strokePaint: stroke.paint }),
     ...(stroke && { strokeCap: stroke.cap, strokeJoin: stroke.join }),
+    ...(stroke?.dashes && { extras: stroke.dashes }),
+    ...(fillOverStroke && { fillOverStroke }),
   }
 }

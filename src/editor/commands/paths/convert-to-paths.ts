@@ -2,7 +2,7 @@ import type { Composition } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { findLayer, getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
-import { isPathLayer } from '../../state/layers/effect-order.ts'
+import { changesPicture, isPathLayer } from '../../state/layers/effect-order.ts'
 import { layerPathInComp } from '../../state/layers/layer-paths.ts'
 import { type ProgressReporter, runProgressTask, showCommandFailure, showCommandResult } from './progress-task.ts'
 import { traceTextByPaint } from './text-tracing.ts'
@@ -10,6 +10,9 @@ import { traceTextByPaint } from './text-tracing.ts'
 export function isTextToTrace({ type, adjustment }: Layer): boolean {
   return type === 'text' && !adjustment
 }
+
+/** What the message adds when the path doesn't show all that the layer did. */
+const lossOf = ({ effects }: Layer): string => (effects.some(changesPicture) ? ', without its effects and masks' : '')
 
 export function canConvertToPaths(layer: Layer): boolean {
   return isPathLayer(layer) || isTextToTrace(layer)
@@ -41,7 +44,9 @@ async function convertText(comp: Composition, layer: Layer, time: number, report
   if (created.length > 0) {
     const points = traced.reduce((sum, part) => sum + part.points, 0)
     const layers = created.length > 1 ? `, one layer for each of ${created.length} colors or strokes` : ''
-    showCommandResult(`Traced "${layer.name}" to ${points} points at ${Number(traced[0]!.scale.toFixed(2))}x${layers}`)
+    showCommandResult(
+      `Traced "${layer.name}" to ${points} points at ${Number(traced[0]!.scale.toFixed(2))}x${layers}${lossOf(layer)}`,
+    )
   }
   return created.length > 0
 }
@@ -56,6 +61,6 @@ async function convertOutline(comp: Composition, layer: Layer, time: number, rep
   await reporter.step(0.8, 'Building the path layer')
   const created = editorStore.getState().replaceWithStaticPaths([layer.id], [{ name: layer.name, ...outline }])
   reporter.report(1)
-  if (created.length > 0) showCommandResult(`Converted "${layer.name}" to a path`)
+  if (created.length > 0) showCommandResult(`Converted "${layer.name}" to a path${lossOf(layer)}`)
   return created.length > 0
 }

@@ -6,7 +6,7 @@ import { isLayerLockedInComp } from '../../../document/records/solo-and-lock.ts'
 import type { PathValue } from '../../../document/records/value-types.ts'
 import { getActiveComp } from '../../state/document-lookups.ts'
 import type { EditorState } from '../../state/editor-store.ts'
-import { layerPathInComp, type StaticPathPaint } from '../../state/layers/layer-paths.ts'
+import { layerPathInComp, paintForOtherOutline, type StaticPathPaint } from '../../state/layers/layer-paths.ts'
 import { canConvertToPaths, isTextToTrace } from './convert-to-paths.ts'
 import type { ProgressReporter } from './progress-task.ts'
 import { traceTextLayer } from './text-tracing.ts'
@@ -46,5 +46,5 @@ export async function toBooleanOperand(
   }
   const outline = layerPathInComp(comp, layer, time)
   if (!outline || sourceContours([outline.path]).length === 0) return null
-  return { layerId, name, ...outline }
+  return { layerId, name, ...outline, paint: paintForOtherOutline(outline.paint) }
 }

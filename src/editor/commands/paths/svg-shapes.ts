@@ -4,6 +4,7 @@ import { flattenContour } from '../../../document/paths/flatten.ts'
 import { exactPathBounds } from '../../../document/paths/path-bounds.ts'
 import { rebuildPath } from '../../../document/paths/path-model.ts'
 import { polygonArea } from '../../../document/paths/polylines.ts'
+import type { StrokeExtras } from '../../../document/paths/stroke-geometry.ts'
 import type { Affine2D } from '../../../document/records/geometry-types.ts'
 import type { StrokeCap, StrokeJoin } from '../../../document/records/layer-types.ts'
 import { newDocumentLayerColor } from '../../../document/records/new-document-defaults.ts'
@@ -20,9 +21,12 @@ export interface SvgShapeGroup {
   /** Null when it isn't filled. */
   fill: SvgPaint | null
   /** Null without a stroke. */
-  stroke: (SvgPaint & { width: number; cap: StrokeCap; join: StrokeJoin }) | null
+  stroke: (SvgPaint & { width: number; cap: StrokeCap; join: StrokeJoin; dashes?: Dashes }) | null
   evenOdd: boolean
+  fillOverStroke?: true
 }
+
+type Dashes = Pick<StrokeExtras, 'dash' | 'dashGap' | 'dashOffset'>
 
 interface SvgDrawing {
   size: Vec2
@@ -56,12 +60,11 @@ export async function readSvgDrawing(text: string): Promise<SvgDrawing | null> {
   return layOutSvg(root, size, (drawing) => ({ size: { x: size.width, y: size.height }, ...convertElements(drawing) }))
 }
 
-/** Children don't inherit `display`, yet nothing in a hidden group is drawn. */
-function isInHiddenGroup(element: Element, view: Window): boolean {
-  for (let each: Element | null = element; each; each = each.parentElement) {
-    if (view.getComputedStyle(each).display === 'none') return true
-  }
-  return false
+/** Of an element and the groups around it. */
+function stylesAround(element: Element, view: Window): CSSStyleDeclaration[] {
+  const styles: CSSStyleDeclaration[] = []
+  for (let each: Element | null = element; each; each = each.parentElement) styles.push(view.getComputedStyle(each))
+  return styles
 }
 
 function convertElements(drawing: SVGSVGElement): Pick<SvgDrawing, 'groups' | 'skipped'> {
@@ -70,7 +73,9 @@ function convertElements(drawing: SVGSVGElement): Pick<SvgDrawing, 'groups' | 's
   const view = drawing.ownerDocument.defaultView!
   for (const element of drawing.querySelectorAll<SVGGraphicsElement>('*')) {
     if (element.namespaceURI !== SVG_NAMESPACE || element.closest(DEFINITIONS)) continue
-    if (isInHiddenGroup(element, view)) continue
+    const styles = stylesAround(element, view)
+    // Children don't inherit `display`, yet nothing in a hidden group is drawn.
+    if (styles.some(({ display }) => display === 'none')) continue
     const phrase = SKIPPED_ELEMENTS.get(element.localName)
     if (phrase) skipped.add(phrase)
     const data = phrase ? null : svgShapeToPathData(element)
@@ -81,7 +86,7 @@ function convertElements(drawing: SVGSVGElement): Pick<SvgDrawing, 'groups' | 's
     const bounds = exactPathBounds(rebuildPath(NO_PATH, contours))
     if (!bounds) continue
     for (const [property, name] of SKIPPED_STYLES) {
-      if (!['', 'none'].includes(style.getPropertyValue(property))) skipped.add(name)
+      if (styles.some((each) => !['', 'none'].includes(each.getPropertyValue(property)))) skipped.add(name)
     }
     const paintOf = (side: 'fill' | 'stroke'): SvgPaint | null => {
       const paint = readSvgPaint({ element, matrix, bounds }, side)
@@ -93,9 +98,12 @@ function convertElements(drawing: SVGSVGElement): Pick<SvgDrawing, 'groups' | 's
     const strokePaint = width > INVISIBLE ? paintOf('stroke') : null
     const fill = paintOf('fill')
     if (!fill && !strokePaint) continue
-    const stroke = strokePaint && { ...strokePaint, width, ...strokeEndsOf(style) }
+    const dashes = strokePaint && dashesOf(style, matrix)
+    const stroke = strokePaint && { ...strokePaint, width, ...strokeEndsOf(style), ...(dashes && { dashes }) }
     const evenOdd = style.getPropertyValue('fill-rule') === 'evenodd'
-    groups.add({ contours, fill, stroke, evenOdd }, growBounds(bounds, width / 2, width / 2))
+    const isFillOnTop = stroke && /^(?:markers )?stroke/.test(style.getPropertyValue('paint-order'))
+    const shape = { contours, fill, stroke, evenOdd, ...(isFillOnTop && { fillOverStroke: true as const }) }
+    groups.add(shape, growBounds(bounds, width / 2, width / 2))
   }
   return { groups: groups.list, skipped: [...skipped] }
 }
@@ -157,6 +165,15 @@ function strokeWidthOf(style: CSSStyleDeclaration, matrix: Affine2D): number {
   if (style.stroke === 'none') return 0
   const width = Number.parseFloat(style.strokeWidth)
   return (Number.isFinite(width) ? width : 1) * averageAffineScale(matrix)
+}
+
+/** Of a pattern with several lengths the first dash and gap. */
+function dashesOf({ strokeDasharray, strokeDashoffset }: CSSStyleDeclaration, matrix: Affine2D): Dashes | null {
+  const [dash = 0, gap = dash] = strokeDasharray.split(',').map((length) => Number.parseFloat(length) || 0)
+  if (dash <= 0 || gap <= 0) return null
+  const scale = averageAffineScale(matrix)
+  const offset = Number.parseFloat(strokeDashoffset) || 0
+  return { dash: dash * scale, dashGap: gap * scale, dashOffset: -offset * scale }
 }
 
 function strokeEndsOf({ strokeLinecap, strokeLinejoin }: CSSStyleDeclaration): { cap: StrokeCap; join: StrokeJoin } {

@@ -21,6 +21,7 @@ import { TextGeometry } from '../../../render/content/text/text-geometry.ts'
 import type { TextLayoutInput } from '../../../render/content/text/text-types.ts'
 import {
   defaultShapePaint,
+  opacitySnapshot,
   layerToCompMatrix,
   placePaint,
   type StaticPathPaint,
@@ -99,7 +100,7 @@ async function traceText(
     const outline = await fitTracedContours(raster, part.slice(0.2, 1))
     if (!outline) continue
     const path = transformPath(outline, matrix)
-    const placed = placePaint(paint, contentBox(input), matrix)
+    const placed = { ...placePaint(paint, contentBox(input), matrix), ...opacitySnapshot(comp, layer, time) }
     traced.push({
       ...{ path, paint: placed, ...(plane && { plane }) },
       ...{ points: countPathVertices(path), scale: raster.scale },

@@ -10,7 +10,14 @@ import { changeDocument } from '../document-commit.ts'
 import { findActiveLayer, getActiveComp } from '../document-lookups.ts'
 import { PATH_LAYER_LABEL_COLOR } from '../label-colors.ts'
 import { changeLayer } from '../layer-change.ts'
-import { paintWithin, type StaticPathPaint, pathBounds, transformPath, translatePath } from '../layers/layer-paths.ts'
+import {
+  paintWithin,
+  pathBounds,
+  scaleStroke,
+  type StaticPathPaint,
+  transformPath,
+  translatePath,
+} from '../layers/layer-paths.ts'
 import { mapLayerReferences } from '../layers/layer-references.ts'
 import { deselectLayers, removeLayersFrom } from '../layers/layer-removal.ts'
 import { isPlainlyParented, unparentChildrenOf, unparentKeepingLook } from '../layers/parenting.ts'
@@ -56,9 +63,10 @@ function newPathLayer(comp: Composition, name: string, shape: Partial<ShapeProps
 }
 
 function shapeProps(path: PathValue, paint: StaticPathPaint): Partial<ShapeProps> {
-  const { fill, stroke, strokeWidth, ...style } = copyRecord(paint)
+  const { fill, stroke, strokeWidth, extras = {}, opacity: _opacity, ...style } = copyRecord(paint)
   return {
     ...style,
+    ...Object.fromEntries(Object.entries(extras).map(([name, value]) => [name, staticProperty(value)])),
     path: staticProperty(path),
     fill: staticProperty(fill),
     stroke: staticProperty(stroke),
@@ -125,9 +133,8 @@ function convertLayerToPaths(
     )
     const layers = shapes.map(({ path, ...paint }, index) => {
       const matrix = [scaleX, 0, 0, scaleY, -layerSize.x / 2, -layerSize.y / 2] as const
-      const strokeWidth = paint.strokeWidth * strokeScale
       const placed = transformPath(path, [...matrix])
-      const layer = newPathLayer(before, names[index]!, shapeProps(placed, { ...paint, strokeWidth }))
+      const layer = newPathLayer(before, names[index]!, shapeProps(placed, scaleStroke(paint, strokeScale)))
       return { ...layer, ...placeOf(source), anchorManual: true }
     })
     for (const child of comp.layers) {
@@ -155,6 +162,7 @@ function staticPathLayer(comp: Composition, source: Layer, item: StaticPathItem,
   const placed = translatePath(item.path, { x: -center.x, y: -center.y })
   const layer = newPathLayer(comp, name, shapeProps(placed, paintWithin(item.paint, item.path)))
   layer.transform.position = staticProperty(center)
+  layer.transform.opacity = staticProperty(item.paint.opacity ?? 100)
   if (item.plane) {
     setLayer3D(layer, true)
     layer.transform.position = staticProperty(transformPoint3(item.plane, { ...center, z: 0 }))

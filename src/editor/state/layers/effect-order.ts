@@ -15,6 +15,11 @@ export function effectCategory(effect: Pick<EffectInstance, 'effectId' | 'pseudo
   return definition?.audioOnly ? 3 : 2
 }
 
+/** Masks count among them. */
+export function changesPicture(effect: EffectInstance): boolean {
+  return effect.enabled && !effect.pseudoParams && effectCategory(effect) === 2
+}
+
 /** Groups effects by category; a list that is in order stays the same list. */
 export function sortEffectsByCategory(effects: EffectInstance[]): EffectInstance[] {
   const categories = effects.map(effectCategory)

@@ -1,5 +1,5 @@
 import { evaluateProperty } from '../../../document/evaluation/evaluate-property.ts'
-import { makeEvaluationContext } from '../../../document/evaluation/evaluation-context.ts'
+import { type EvaluationContext, makeEvaluationContext } from '../../../document/evaluation/evaluation-context.ts'
 import { hasStabilizeScaleToFit } from '../../../document/evaluation/stabilization.ts'
 import { strokeStyleAt } from '../../../document/evaluation/stroke-style.ts'
 import {
@@ -19,9 +19,10 @@ import { applyPathEffects, shapeLayerPath } from '../../../document/layers/shape
 import { stabilizationMatrix } from '../../../document/layers/tracker-matrices.ts'
 import { exactPathBounds } from '../../../document/paths/path-bounds.ts'
 import { mapPathVertices, pathVertices } from '../../../document/paths/path-model.ts'
+import { DEFAULT_STROKE_EXTRAS, type StrokeExtras } from '../../../document/paths/stroke-geometry.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { Affine2D, Mat4 } from '../../../document/records/geometry-types.ts'
-import type { Layer, StrokeCap, StrokeJoin, StrokePosition } from '../../../document/records/layer-types.ts'
+import type { Layer, ShapeProps, StrokeCap, StrokeJoin, StrokePosition } from '../../../document/records/layer-types.ts'
 import { newDocumentLayerColor } from '../../../document/records/new-document-defaults.ts'
 import { isLayer3D } from '../../../document/records/three-d-switch.ts'
 import { isConnectorOrHull, shapePropsOf } from '../../../document/records/value-predicates.ts'
@@ -139,17 +140,37 @@ export interface StaticPathPaint {
   strokeJoin?: StrokeJoin
   strokePosition?: StrokePosition
   fillOverStroke?: true
+  /** Percent, of the layer as a whole. */
+  opacity?: number
+  /** How the stroke is trimmed, dashed and tapered; only what differs from a plain one. */
+  extras?: Partial<StrokeExtras>
   /** The ends of gradients are places in the space of the outline, instead of fractions of its box. */
   hasPlacedGradients?: true
 }
 
+/** The paint on an outline that is larger by a factor. */
+export function scaleStroke(paint: StaticPathPaint, factor: number): StaticPathPaint {
+  const { strokeWidth, extras } = paint
+  if (!extras) return { ...paint, strokeWidth: strokeWidth * factor }
+  const lengths = (['dash', 'dashGap', 'dashOffset'] as const).flatMap((name) =>
+    extras[name] === undefined ? [] : [[name, extras[name] * factor]],
+  )
+  return { ...paint, strokeWidth: strokeWidth * factor, extras: { ...extras, ...Object.fromEntries(lengths) } }
+}
+
+/** The paint for another outline, on which the parts that a stroke showed mean nothing. */
+export function paintForOtherOutline({ extras, ...paint }: StaticPathPaint): StaticPathPaint {
+  if (!extras) return paint
+  const { dash = 0, dashGap = 0, dashOffset = 0 } = extras
+  return dash > 0 ? { ...paint, extras: { dash, dashGap, dashOffset } } : paint
+}
+
 /** A paint of an outline goes along with that. `box` is what its gradients are measured by. */
 export function placePaint(paint: StaticPathPaint, box: Bounds, matrix: Affine2D): StaticPathPaint {
-  const { fillPaint, strokePaint, strokeWidth } = paint
+  const { fillPaint, strokePaint } = paint
   const [a, b, c, d] = matrix
   return {
-    ...paint,
-    strokeWidth: (strokeWidth * (Math.hypot(a, b) + Math.hypot(c, d))) / 2,
+    ...scaleStroke(paint, (Math.hypot(a, b) + Math.hypot(c, d)) / 2),
     ...(fillPaint && { fillPaint: placeGradient(fillPaint, box, matrix) }),
     ...(strokePaint && { strokePaint: placeGradient(strokePaint, box, matrix) }),
     hasPlacedGradients: true,
@@ -172,12 +193,25 @@ export function defaultShapePaint(): StaticPathPaint {
   return { fill: newDocumentLayerColor('shapeFill'), stroke: newDocumentLayerColor('shapeStroke'), strokeWidth: 0 }
 }
 
-/** How a shape, connector or hull is painted at a time. */
+export function opacitySnapshot(comp: Composition, layer: Layer, time: number): Pick<StaticPathPaint, 'opacity'> {
+  const opacity = evaluateProperty(layer.transform.opacity, time, makeEvaluationContext(comp))
+  return opacity === 100 ? {} : { opacity }
+}
+
+function extrasSnapshot(shape: ShapeProps, time: number, context: EvaluationContext): Partial<StrokeExtras> {
+  const names = Object.keys(DEFAULT_STROKE_EXTRAS) as (keyof StrokeExtras)[]
+  const values = names.map((name) => [name, evaluateProperty(shape[name], time, context)] as const)
+  return Object.fromEntries(values.filter(([name, value]) => value !== DEFAULT_STROKE_EXTRAS[name]))
+}
+
+/** How a layer is painted at a time, if it is a shape, connector or hull. */
 export function layerPaintSnapshot(comp: Composition, layer: Layer, time: number): StaticPathPaint {
   const shape = shapePropsOf(layer)
-  if (!shape) return defaultShapePaint()
+  const opacity = opacitySnapshot(comp, layer, time)
+  if (!shape) return { ...defaultShapePaint(), ...opacity }
   const { fillPaint, strokePaint } = shape
   const context = makeEvaluationContext(comp)
+  const extras = extrasSnapshot(shape, time, context)
   const { cap, join, position, fillOverStroke } = strokeStyleAt(shape, time, context)
   return {
     fill: { ...evaluateProperty(shape.fill, time, context) },
@@ -190,5 +224,7 @@ export function layerPaintSnapshot(comp: Composition, layer: Layer, time: number
     ...(shape.strokeJoin && { strokeJoin: join }),
     ...(shape.strokePosition && { strokePosition: position }),
     ...(fillOverStroke && { fillOverStroke }),
+    ...opacity,
+    ...(Object.keys(extras).length > 0 && { extras }),
   }
 }

@@ -31,8 +31,7 @@ import { getEditorClipboard } from '../../state/editor-clipboard.ts'
 import { getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { autoTraceAnimation, autoTraceLayers, canAutoTrace } from '../../commands/paths/auto-trace.ts'
-import { convertVectorToPaths, drawingOf } from '../../commands/paths/convert-drawing.ts'
-import { canConvertToPaths, convertToPaths } from '../../commands/paths/convert-to-paths.ts'
+import { convertLayers, hasPaths } from '../../commands/paths/convert-layers.ts'
 import { layerHasActiveMasks, masksToPath } from '../../commands/paths/masks-to-path.ts'
 import { activeLayers, isRowLocked, rowTargets } from './layer-facts.ts'
 import { creationMenu } from './creation-menu.ts'
@@ -107,10 +106,11 @@ function transformMenu({ layer, targets, targetIds, isLocked }: MenuContext): Co
   return [SEPARATOR, { type: 'submenu', label: 'Transform', icon: <Scaling />, disabled, items }]
 }
 
-function conversionItems({ layer, isLocked }: MenuContext): ContextMenuItem[] {
-  const isDrawing = drawingOf(layer, editorStore.getState().project.assets) !== undefined
-  if (!isDrawing && !canConvertToPaths(layer)) return []
-  const onSelect = () => void (isDrawing ? convertVectorToPaths(layer.id) : convertToPaths(layer.id))
+function conversionItems({ layer, targets, isLocked }: MenuContext): ContextMenuItem[] {
+  if (!hasPaths(layer)) return []
+  const layers = activeLayers(editorStore.getState())
+  const convertible = targets.filter((target) => hasPaths(target) && !isRowLocked(target, layers))
+  const onSelect = () => void convertLayers(convertible)
   return [{ label: 'Convert to Paths', icon: <Spline />, disabled: isLocked, onSelect }]
 }
 

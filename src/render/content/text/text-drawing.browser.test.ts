@@ -426,6 +426,16 @@ it('keeps an outside stroke above the fills out of the letters', () => {
   expect(new Set(inside)).toEqual(new Set(['255,0,0,255']))
 })
 
+it('shows strokes within opaque letters above their fill, also translucent and blurred ones', () => {
+  const blueShare = (alpha: number, blurred = false) => {
+    const stroke = { strokeWidth: 6, strokeColor: { ...blue, a: alpha }, strokePosition: 'inside' } as const
+    const input = text('H', { fontSize: 120, styleRuns: [run(0, 1, stroke)], strokeOverFill: true })
+    const { pixel, columns, rows } = draw(blurred ? animated(input, 'random-letter', { mode: 2, blur: 1 }) : input)
+    return Math.max(...columns.flatMap((x) => rows.map((y) => pixel(x, y)[2]! / 255)))
+  }
+  expect([blueShare(1), blueShare(0.6), blueShare(1, true)]).toEqual([1, expect.closeTo(0.6), expect.closeTo(1, 0)])
+})
+
 it.each([
   ['sizes', { fontSize: 24 }],
   ['fonts', { fontFamily: 'DejaVu Serif' }],

@@ -43,6 +43,11 @@ export class TextPaints {
     return pass !== 'stroke' && (hasStrokes || hasMixedFills) ? [null] : [...translucent, 1]
   }
 
+  /** Whether what is drawn now fades together, apart from all that was drawn before it. */
+  get isApart(): boolean {
+    return this.#sharedAlpha !== null && this.#sharedAlpha < 1
+  }
+
   /** Lets `draw` see only the colours of this alpha. */
   shareAlpha(alpha: number, draw: () => void): void {
     this.#sharedAlpha = alpha

@@ -267,12 +267,14 @@ function isStoredAsSeen({ rotation, flip, visibleRect, displayWidth, displayHeig
 
 /** Drawing darkens HDR frames. They say how they are turned, which whoever uploads them follows; null for all others. */
 function turnHdrFrame(sample: VideoSample): VideoFrame | null {
-  if (!/^(pq|hlg)$/.test(String(sample.colorSpace.transfer))) return null
+  const isHdr = /^(pq|hlg)$/.test(String(sample.colorSpace.transfer))
+  // Not every browser turns frames.
+  if (!isHdr || !('rotation' in VideoFrame.prototype)) return null
   const { rotation, flip, displayWidth, displayHeight } = sample
   const stored = sample.toVideoFrame()
   const turned = new VideoFrame(stored, { rotation, flip } as VideoFrameInit)
   stored.close()
-  // Squeezed frames, and browsers that don't turn any.
+  // Squeezed frames would keep the size in which they are stored.
   if (turned.displayWidth === displayWidth && turned.displayHeight === displayHeight) return turned
   turned.close()
   return null

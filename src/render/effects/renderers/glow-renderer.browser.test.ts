@@ -47,6 +47,15 @@ describe('Glow', () => {
     expect([red! * alpha!, alpha]).toEqual(near([shown, shown]))
   })
 
+  it.each([0.1, 0.5, 0.9])('leaves white white where the layer covers %d of it', (alpha) => {
+    const thin = picture(8, 8, () => [1, 1, 1, alpha])
+    for (const bench of [bytes, floats]) {
+      const [red, , , covered] = pixelAt(glow(thin, { radius: 2, threshold: 0, intensity: 0.2 }, bench)!, 4, 4)
+      expect(red).toBeCloseTo(1, 2)
+      expect(covered).toBeGreaterThan(alpha + 0.02)
+    }
+  })
+
   it('can lose its colour', () => {
     const [red, green, blue] = glowOf([1, 0, 0, 1], { threshold: 0, saturation: 0 })
     expect([green, blue]).toEqual([red, red])

@@ -110,9 +110,15 @@ void main() {
     outColor = base.a > 1e-6 ? base : vec4(0.0);
     return;
   }
+  // A thin layer and the light on it cover as much as both are bright, or white ones would turn gray on white.
   float alpha = base.a;
-  if (alpha < 1.0) alpha += (1.0 - alpha) * clamp(toDisplay(vec3(strongest)).r, 0.0, 1.0);
-  vec3 colour = toDisplay(toLinear(base.rgb * base.a) + glow);
+  vec3 light = glow;
+  if (alpha > 0.0) light += toLinear(base.rgb * alpha);
+  if (alpha < 1.0) {
+    if (alpha > 0.0) strongest += toLinear(vec3(alpha)).r;
+    alpha = clamp(toDisplay(vec3(strongest)).r, 0.0, 1.0);
+  }
+  vec3 colour = toDisplay(light);
 #ifdef COLOR_HDR
   colour /= max(alpha, 1e-6);
 #else

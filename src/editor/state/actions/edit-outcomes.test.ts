@@ -68,6 +68,16 @@ it('leaves a hidden matte hidden when it becomes a path', () => {
   expect([layerNamed('box').matteLayerId, layerNamed(id!).visible]).toEqual([id, false])
 })
 
+it('shows a path through the stencil of the layer that it replaces, unless that is replaced, too', () => {
+  openTestComp([testLayer('shape', 'matte'), testLayer('shape', 'shown')])
+  actions.setLayersMatte(['shown'], 'matte')
+  actions.updateLayer('shown', (layer) => (layer.matteInverted = true))
+  const [path] = actions.replaceWithStaticPaths(['shown'], [outline])
+  expect(layerNamed(path!)).toMatchObject({ matteLayerId: 'matte', matteInverted: true })
+  const [both] = actions.replaceWithStaticPaths([path!, 'matte'], [outline])
+  expect(layerNamed(both!).matteLayerId ?? null).toBeNull()
+})
+
 it('keeps an eased curve that ends at a hold when a keyframe is added to it', () => {
   const layer = testLayer('shape', 'box')
   layer.transform.rotation.keyframes = [

@@ -154,6 +154,12 @@ function convertLayerToPaths(
   })
 }
 
+/** The stencil that shows a layer, unless that goes away together with it. */
+function stencilOf({ matteLayerId, matteInverted, matteSource }: Layer, removed: ReadonlySet<string>): Partial<Layer> {
+  if (!matteLayerId || removed.has(matteLayerId)) return {}
+  return { matteLayerId, ...(matteInverted && { matteInverted }), ...(matteSource && { matteSource }) }
+}
+
 function staticPathLayer(comp: Composition, source: Layer, item: StaticPathItem, name: string): Layer {
   const bounds = pathBounds(item.path)
   const center = bounds
@@ -185,7 +191,8 @@ function replaceWithStaticPaths(layerIds: readonly string[], items: readonly Sta
       namesWithout(before, ids),
     )
     const visible = before.layers.some((layer) => ids.has(layer.id) && layer.visible)
-    const layers = items.map((item, index) => ({ ...staticPathLayer(before, source, item, names[index]!), visible }))
+    const shared = { visible, ...stencilOf(source, ids) }
+    const layers = items.map((item, index) => ({ ...staticPathLayer(before, source, item, names[index]!), ...shared }))
     comp.layers.splice(top, 0, ...layers)
     unparentChildrenOf(comp, ids, draft.currentTime)
     const [heir, ...others] = layers

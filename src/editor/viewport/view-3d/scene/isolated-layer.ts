@@ -12,17 +12,21 @@ import { evaluateLayerEffects } from '../../../../document/layers/layer-effects.
 import { defaultTransform, staticProperty } from '../../../../document/layers/layer-factory.ts'
 import { composeLayerMatrix2D } from '../../../../document/layers/layer-matrices.ts'
 import type { CenteredRect } from '../../../../document/layers/layer-planes.ts'
-import { placeLayer } from '../../../../document/layers/layer-render-state.ts'
+import { evaluateLayerRenderState, placeLayer } from '../../../../document/layers/layer-render-state.ts'
 import type { Composition, Project } from '../../../../document/records/document-types.ts'
 import type { EvaluatedEffect } from '../../../../document/records/evaluated-types.ts'
 import type { Affine2D } from '../../../../document/records/geometry-types.ts'
 import type { Layer } from '../../../../document/records/layer-types.ts'
 import { isCameraLayer, isLayer3D } from '../../../../document/records/three-d-switch.ts'
 import { isConnectorOrHull } from '../../../../document/records/value-predicates.ts'
+import type { Vec2 } from '../../../../document/records/value-types.ts'
 import { readsLayers, shapesContent } from '../../../../render/compositor/engine/effect-lists.ts'
 import { isAnimated, isDynamicEffect } from '../../../../render/compositor/engine/static-content.ts'
 import { shownThroughEffects } from '../../../../render/compositor/layer-effects/effect-reach.ts'
+import { registerBuiltinFonts } from '../../../../render/content/fonts/builtin-fonts.ts'
 import { fontRegistryVersion } from '../../../../render/content/fonts/font-registry.ts'
+import { textLayoutInput } from '../../../../render/content/text/layout-input.ts'
+import { TextGeometry } from '../../../../render/content/text/text-geometry.ts'
 import { findComp } from '../../../state/document-lookups.ts'
 
 /** A picture of one layer by itself. */
@@ -51,6 +55,22 @@ const LARGEST_SCALE = 16
 /** By which letters may reach beyond their box, of its height. */
 const OVERHANG = 0.25
 
+/** By the texts and the fonts that they were measured with. */
+const overhangs = new WeakMap<Layer['props'], { fonts: number; overhang: Vec2 }>()
+
+/** How far the lines that find no room in the box of a text stand out of it. */
+function boxOverhang(comp: Composition, layer: Layer, time: number): Vec2 {
+  registerBuiltinFonts()
+  const fonts = fontRegistryVersion()
+  const known = overhangs.get(layer.props)
+  if (known?.fonts === fonts && !isAnimated(layer.props)) return known.overhang
+  const input = textLayoutInput(evaluateLayerRenderState(comp, layer, time), null)
+  const { marginX, marginY } = new TextGeometry(new OffscreenCanvas(1, 1).getContext('2d')!, input)
+  const overhang = { x: marginX, y: marginY }
+  overhangs.set(layer.props, { fonts, overhang })
+  return overhang
+}
+
 /** Particles fly off, and letters and paths may be moved. */
 const drawsAnywhere = (effect: EvaluatedEffect) => effect.effectId === 'particle-emitter' || shapesContent(effect)
 
@@ -73,9 +93,11 @@ export function flatLayer({ comp, layer, time, box }: PictureRequest): FlatLayer
   const isPlain = effects.length === 0 && !placed.matteLayerId && !isHull
   const alone = isPlain ? uprightLayer(comp, placed, time) : placed
   const content = boundsAround(box.center, box.size.x, box.size.y)
-  const overhang = layer.type === 'text' ? OVERHANG * box.size.y : 0
+  const letters = layer.type === 'text' ? OVERHANG * box.size.y : 0
+  const hasBox = layer.props.type === 'text' && layer.props.text.boxSize
+  const lines = hasBox ? boxOverhang(comp, layer, time) : { x: 0, y: 0 }
   const { matrix } = placeLayer(comp, alone, time)
-  const drawn = mapBounds(matrix, growBounds(content, overhang, overhang))
+  const drawn = mapBounds(matrix, growBounds(content, Math.max(letters, lines.x), Math.max(letters, lines.y)))
   const { width, height } = comp
   const near = uniteBounds(growBounds(drawn, width / 2, height / 2), { minX: 0, minY: 0, maxX: width, maxY: height })
   const source = effects.some(drawsAnywhere) ? near : drawn

@@ -130,6 +130,13 @@ function counter(layer: Layer): Layer {
   return layer
 }
 
+/** Its lower lines find no room in its box. */
+function overfull(layer: Layer): Layer {
+  if (layer.props.type === 'text') layer.props.text.boxSize = staticProperty({ x: 300, y: 60 })
+  layer.transform.position = staticProperty({ x: 250, y: 100 })
+  return layer
+}
+
 /** A bar whose width and colour a formula reads from the composition. */
 function drivenBar(layer: Layer): Layer {
   const driven = <Value extends PropertyValue>(value: Value, expression: string): AnimatedProperty<Value> => ({
@@ -178,6 +185,7 @@ it.each<[string, 'perspective' | 'orthographic', ...Layer[]]>([
     card('matted', { x: 500, y: 500 }, { size: { x: 900, y: 400 }, color: BLUE }),
     text('matte', 'HIT', 400, { visible: false }),
   ],
+  ['lines below their text box', 'orthographic', overfull(text('box', 'I\nI\nI', 200))],
   [
     'effects, which measure in pixels of the composition',
     'perspective',

@@ -118,8 +118,13 @@ export class PreviewAudioEngine {
     if (now < this.#nextLook) return
     this.#nextLook = now + LOOK_MS
     for (const voice of collectComingVoices(project, comp, time, COMING_SECONDS)) {
-      if (voice.speed < 0) this.#media.getReversed(voice.url, project.assets)
-      else if (!this.#media.get(voice.url, project.assets) && isForward(voice)) this.#elements.prepare(voice)
+      const { url, speed } = voice
+      if (speed < 0) this.#media.getReversed(url, project.assets)
+      if (!isForward(voice)) continue
+      const isSlowToDecode = this.#media.isWaiting(url)
+      if (this.#media.get(url, project.assets)) continue
+      // Most sound is decoded by the next look, and then needs no player.
+      if (isSlowToDecode || !this.#media.isWaiting(url)) this.#elements.prepare(voice)
     }
   }
 

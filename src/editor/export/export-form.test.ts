@@ -19,6 +19,21 @@ it.each([
   ])
 })
 
+it.each([
+  [10, 59.94, 599],
+  [30, 29.97, 899],
+  [10, 23.976, 240],
+])(
+  'renders %d s at %d fps as the %i frames of the timeline, and sound alone at full length',
+  (duration, fps, count) => {
+    const whole = { comp: createComposition({ fps, duration }), workArea: { start: 0, end: duration } }
+    for (const rangeMode of ['full', 'work-area'] as const) {
+      expect(outputFrameCount(effectiveRange({ ...form, rangeMode }, whole), fps)).toBe(count)
+    }
+    expect(effectiveRange({ ...form, mode: 'audio' }, whole).end).toBe(duration)
+  },
+)
+
 it('gives the full size even sides for a video only', () => {
   expect(outputSize(form, subject.comp)).toEqual({ width: 322, height: 182 })
   expect(outputSize({ ...form, format: 'png' }, subject.comp)).toEqual({ width: 321, height: 181 })

@@ -1,4 +1,5 @@
 import type { MetadataTags } from 'mediabunny'
+import { frameCountOf } from '../../document/evaluation/frame-index.ts'
 import type { Composition, WorkArea } from '../../document/records/document-types.ts'
 import { outputNameOf, sanitizeOutputName } from '../../preview/export/output-names.ts'
 import {
@@ -118,9 +119,17 @@ function onFrame(time: number, { fps, duration }: Composition): number {
   return nearest ?? time
 }
 
-export function effectiveRange(form: ExportForm, { comp, workArea }: ExportSubject): WorkArea {
+function chosenRange(form: ExportForm, { comp, workArea }: ExportSubject): WorkArea {
   if (form.rangeMode === 'custom') return { start: onFrame(form.rangeStart, comp), end: onFrame(form.rangeEnd, comp) }
   return form.rangeMode === 'work-area' && workArea ? workArea : { start: 0, end: comp.duration }
+}
+
+/** Films have the frames that the timeline has, also when less than half of another one would follow. */
+export function effectiveRange(form: ExportForm, subject: ExportSubject): WorkArea {
+  const { duration, fps } = subject.comp
+  const range = chosenRange(form, subject)
+  if (form.mode === 'audio' || range.end !== duration) return range
+  return { start: range.start, end: Math.min(duration, frameCountOf(subject.comp) / fps) }
 }
 
 export function checkedOutput(form: ExportForm, subject: ExportSubject): CheckedOutput {

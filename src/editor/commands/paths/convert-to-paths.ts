@@ -4,6 +4,7 @@ import { findLayer, getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { changesPicture, isPathLayer } from '../../state/layers/effect-order.ts'
 import { layerPathInComp } from '../../state/layers/layer-paths.ts'
+import { animatedPropertiesOf } from '../../state/properties/animated-properties.ts'
 import { type ProgressReporter, runProgressTask, showCommandFailure, showCommandResult } from './progress-task.ts'
 import { traceTextByPaint } from './text-tracing.ts'
 
@@ -11,8 +12,14 @@ export function isTextToTrace({ type, adjustment }: Layer): boolean {
   return type === 'text' && !adjustment
 }
 
-/** What the message adds when the path doesn't show all that the layer did. */
-const lossOf = ({ effects }: Layer): string => (effects.some(changesPicture) ? ', without its effects and masks' : '')
+/** What the message adds when the path doesn't show all that the layer did, or would have done later. */
+function lossOf(layer: Layer): string {
+  const isMoving =
+    Boolean(layer.parentId) ||
+    [...animatedPropertiesOf(layer)].some(({ property }) => property.keyframes.length > 0 || property.modifiers?.length)
+  const lost = [isMoving ? 'motion' : [], layer.effects.some(changesPicture) ? 'effects and masks' : []].flat()
+  return lost.length > 0 ? `, without its ${lost.join(', ')}` : ''
+}
 
 export function canConvertToPaths(layer: Layer): boolean {
   return isPathLayer(layer) || isTextToTrace(layer)

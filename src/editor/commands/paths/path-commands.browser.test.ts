@@ -109,7 +109,7 @@ it('gives the letters of each color and stroke a layer of their own', async () =
   expect(differentPixels(await picture(), before, 60)).toBeLessThan(60)
 })
 
-it('keeps opacity, dashes, trims and tapers, and says when effects are lost', async () => {
+it('keeps opacity, dashes, trims and tapers, and says when motion and effects are lost', async () => {
   const looks: Record<string, number>[] = [
     { dash: 24, dashGap: 12, dashOffset: 5 },
     { trimStart: 10, trimEnd: 70, trimOffset: 40, taperStart: 60, taperStartWidth: 20 },
@@ -128,8 +128,9 @@ it('keeps opacity, dashes, trims and tapers, and says when effects are lost', as
   }
   openTurned(testLayer('shape', 'ring'))
   actions.addMaskEffect('ring')
+  actions.addOrUpdateKeyframe('ring', 'transform.rotation', 1, 90)
   await convertToPaths('ring')
-  expect(message()).toContain('without its effects and masks')
+  expect(message()).toContain('without its motion, effects and masks')
 })
 
 it('converts several layers as one undo step, and selects their paths', async () => {

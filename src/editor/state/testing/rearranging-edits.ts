@@ -1,6 +1,5 @@
 import { timeRemapPropertyOf } from '../../../document/evaluation/time-remap.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
-import { mediumOf } from '../../../document/records/value-predicates.ts'
 import { isBoundToCompTime } from '../layers/comp-start.ts'
 import { namedLayers } from '../layers/layer-references.ts'
 import { partingsOf } from '../layers/partings.ts'
@@ -68,10 +67,8 @@ export const REARRANGING_EDITS: Readonly<Record<string, (random: Random) => void
   [SHARED_NAMES](random) {
     const { layers } = activeComp()
     const names = [...layers.map(({ name }) => name), 'New', 'Other']
-    // The pieces of a cut sound are known by their name.
-    const renamed = random.some(layers).filter((layer) => !mediumOf(layer))
     runInUndoBatch(() => {
-      for (const { id } of renamed) actions.renameLayer(id, random.pick(names))
+      for (const { id } of random.some(layers)) actions.renameLayer(id, random.pick(names))
       for (const { id, effects } of layers) {
         for (const effect of random.some(effects)) actions.renameEffect(id, effect.id, random.pick(['Rig', 'Blur']))
       }

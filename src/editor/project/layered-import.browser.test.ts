@@ -265,7 +265,7 @@ describe('a Photoshop document', () => {
     PsdImportQueue.answer('full')
     await run
     const subjects = []
-    for (; shown(); ErrorDialogStore.dismiss()) subjects.push(shown()!.message.split(':')[0])
+    for (; shown(); ErrorDialogStore.dismiss()) subjects.push(shown()!.message.match(/\w+\.(psd|png)/)![0])
     expect(subjects).toEqual(['One.psd', 'Two.psd', 'empty.png'])
   })
 

@@ -5,6 +5,8 @@ import { colorToHex } from '../../../document/color/color-conversions.ts'
 import type { Color } from '../../../document/records/value-types.ts'
 import { managedColors } from '../../../render/testing/managed-colors.ts'
 import { centerOf, mount, mouse, unmount } from '../../kit/testing/browser-input.ts'
+import { useEditor } from '../../kit/use-editor.ts'
+import { changeDocument } from '../../state/document-commit.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { ColorPicker } from './color-picker.tsx'
 
@@ -44,6 +46,26 @@ it('keeps hue and saturation while a colour is dragged to black and back', async
   await mouse.release()
   await vi.waitFor(() => expect(colorToHex(current)).toMatch(/^(7F|80)BFFF$/))
   expect(named('Hue').getAttribute('aria-valuenow')).toBe(hue)
+})
+
+it('is moved by arrow keys, of which a held one is one undo step', async () => {
+  editorStore.getState().addSwatch({ r: 1, g: 0, b: 0, a: 1 })
+  const swatch = () => editorStore.getState().project.swatches![0]!
+  function Stored() {
+    const value = useEditor(({ project }) => project.swatches![0]!)
+    return (
+      <ColorPicker
+        value={value}
+        onChange={(color) => changeDocument((draft) => void (draft.project.swatches = [color]))}
+      />
+    )
+  }
+  mount(<Stored />)
+  named('Hue').focus()
+  await userEvent.keyboard('{Shift>}{ArrowDown>6/}{/Shift}')
+  expect(colorToHex(swatch())).toBe('FFFF00')
+  editorStore.getState().undo()
+  expect(colorToHex(swatch())).toBe('FF0000')
 })
 
 it('takes hex digits, and leaves the colour as it was for anything else', async () => {

@@ -5,6 +5,7 @@ import type { Color, Vec2 } from '../../../document/records/value-types.ts'
 import { BUTTON_CLASS } from '../../kit/button-classes.ts'
 import { useColorClipboardTarget } from '../../kit/clipboard/color-clipboard.ts'
 import { useDragRunner, type DragPointer } from '../../kit/drag-runner.ts'
+import { useKeyHistoryGesture } from '../../kit/history-gesture.ts'
 import { usePressFocusGuard } from '../../kit/press-focus-guard.ts'
 import { ScrubField } from '../../kit/scrub-field/scrub-field.tsx'
 import styles from './color-picker.module.css'
@@ -217,12 +218,14 @@ function DragArea(props: DragAreaProps) {
   const { className, label, valueNow, valueMax = 100, style, at, onPoint, onRestore, children } = props
   const runner = useDragRunner()
   const guard = usePressFocusGuard()
+  const stepGesture = useKeyHistoryGesture()
 
   function stepByKey(event: KeyboardEvent) {
     const [right, down] = ARROWS[event.key] ?? []
     if (right === undefined || down === undefined || !guard.ownsArrowKeys()) return
     event.preventDefault()
     event.stopPropagation()
+    stepGesture.open()
     const step = (event.shiftKey ? 10 : 1) / valueMax
     onPoint(clamp01(at.x + right * step), clamp01(at.y + down * step))
   }

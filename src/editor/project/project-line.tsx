@@ -8,8 +8,9 @@ import { editorStore } from '../state/editor-store.ts'
 import { LabelColorOverrides } from '../state/label-colors.ts'
 import { MAX_NAME_LENGTH } from '../state/names.ts'
 import { setSelectionScope } from '../state/selection-scope.ts'
+import type { Asset } from '../../document/records/document-types.ts'
 import { missingFileText } from '../../media/asset-store/desktop-paths.ts'
-import { readContainer } from '../../sound/media-container.ts'
+import { filmThumbnail } from './film-thumbnail.ts'
 import { endHover, startHover } from './hover-state.ts'
 import { renameItem, selectedItems, visibleItems } from './item-actions.ts'
 import { openFootageViewer } from './panel-windows.tsx'
@@ -194,7 +195,7 @@ function ItemIcon({ item, isPlain }: { item: ProjectItem; isPlain: boolean }) {
   if (isPlain || hasFailed || !objectUrl || type === 'audio' || item.record.sequence) {
     return <Icon className={styles.icon} aria-hidden />
   }
-  if (type === 'video') return <FilmPicture url={objectUrl} onFailed={() => setHasFailed(true)} />
+  if (type === 'video') return <FilmPicture film={item.record} url={objectUrl} onFailed={() => setHasFailed(true)} />
   const source = hdr?.thumbnail ?? objectUrl
   return (
     <img
@@ -208,14 +209,11 @@ function ItemIcon({ item, isPlain }: { item: ProjectItem; isPlain: boolean }) {
   )
 }
 
-/** As many pixels as a line shows on a fine screen. */
-const PICTURE_HEIGHT = 36
-
 /**
  * The first picture of a film, read when its line comes into view: projects have hundreds of them. A player in its place
  * would be a layer of the page, which costs time with every step of scrolling anywhere.
  */
-function FilmPicture({ url, onFailed }: { url: string; onFailed: () => void }) {
+function FilmPicture({ film, url, onFailed }: { film: Asset; url: string; onFailed: () => void }) {
   const ref = useRef<HTMLImageElement>(null)
   const [isSeen, setIsSeen] = useState(false)
   useEffect(() => {
@@ -226,30 +224,14 @@ function FilmPicture({ url, onFailed }: { url: string; onFailed: () => void }) {
   useEffect(() => {
     if (!isSeen) return
     let isCurrent = true
-    void firstPictureOf(url).then((picture) => {
+    void filmThumbnail(film, url).then((picture) => {
       if (!isCurrent) return
       if (picture) ref.current!.src = picture
       else onFailed()
     })
     return () => void (isCurrent = false)
-  }, [isSeen, url, onFailed])
+  }, [isSeen, film, url, onFailed])
   return <img ref={ref} className={styles.picture} alt="" draggable={false} />
-}
-
-/** Decoded here, as the browser's player has no picture while its window is behind others. Null without one. */
-function firstPictureOf(url: string): Promise<string | null> {
-  return readContainer(url, async (input) => {
-    const track = await input.getPrimaryVideoTrack()
-    if (!track || !(await track.canDecode())) return null
-    const { CanvasSink } = await import('mediabunny')
-    for await (const { canvas } of new CanvasSink(track, { height: PICTURE_HEIGHT }).canvases()) {
-      const picture = document.createElement('canvas')
-      Object.assign(picture, { width: canvas.width, height: canvas.height })
-      picture.getContext('2d', { willReadFrequently: true })!.drawImage(canvas, 0, 0)
-      return picture.toDataURL('image/jpeg', 0.8)
-    }
-    return null
-  }).catch(() => null)
 }
 
 function NameField({ item }: { item: ProjectItem }) {

@@ -18,8 +18,10 @@ interface PickerActions {
 
 type PropertyPickFields = Omit<PropPickTarget, keyof ModifierRef>
 
-const NO_PICK = {
+/** No click of the user is waited for. */
+export const NO_PICK = {
   parentPickLayerId: null,
+  focusDepthPickLayerId: null,
   connectorPick: null,
   audioPickTarget: null,
   propPickTarget: null,

@@ -5,6 +5,7 @@ import { findComp } from '../document-lookups.ts'
 import type { EditorStoreState } from '../editor-store-types.ts'
 import { forgetNewLayerStyles } from '../new-layer-styles.ts'
 import { getState } from '../store-state.ts'
+import { NO_PICK } from './pickers.ts'
 
 interface ProjectSessionActions {
   /** Opens another document. The steps of the one before stay in the history. */
@@ -37,6 +38,7 @@ function openedWith(project: Project): Partial<EditorStoreState> {
     project,
     selectedLayerIds: [],
     selectedKeyframes: [],
+    ...NO_PICK,
     currentTime: 0,
     openCompIds: [findComp(project, project.activeCompId)?.id ?? project.compositions[0]?.id ?? project.activeCompId],
     compTimes: {},

@@ -18,9 +18,11 @@ describe('opening a project', () => {
     project.uiState = { workAreas: { [compId]: { start: -5, end: 99 }, gone: { start: 0, end: 1 } } }
     actions.setTime(3)
     actions.selectLayers(['box'])
+    actions.startPropPick('box', 'transform.opacity', 'link')
     actions.setProject(project)
     expect(state()).toMatchObject({
       currentTime: 0,
+      propPickTarget: null,
       selectedLayerIds: [],
       openCompIds: [compId],
       previewResolution: 0.25,

@@ -4,6 +4,17 @@ const MASK = BUFFER_SIZE - 1
 const COMPARED = 640
 const STRIDE = 4
 
+/** A hit, such as that of a drum, is looked for in parts of so many samples. */
+const PART = 64
+/** It's so many times stronger than what was there before, of which each part forgets a little. */
+const HIT_RATIO = 4
+const REMEMBERED = 0.97
+/** In samples: its beginning, which is heard exactly once. */
+const ATTACK = 384
+/** How much is read between two jumps at least, and how close to the newest sample, in samples. */
+const ROOM = 256
+const CLOSEST = 128
+
 export interface PitchShifterOptions {
   /** How far the output may fall behind, in samples. */
   reach?: number
@@ -15,7 +26,7 @@ export interface PitchShifterOptions {
 
 /**
  * Shifts the pitch and keeps the length: the sound is read at another speed than it is written. What is read comes too
- * close or falls behind, and then jumps to a place where the wave goes on alike.
+ * close or falls behind, and then jumps to a place where the wave goes on alike. No jump leaves out a hit or repeats it.
  */
 export class PitchShifter {
   readonly #reach: number
@@ -30,6 +41,10 @@ export class PitchShifter {
   /** Samples that a jump fades for, and how many of them are left. */
   #fade = 1
   #fadeLeft = 0
+  /** How far behind the newest sample the last hit begins. */
+  #hitDistance = Infinity
+  #loudness = 0
+  #partLoudness = 0
 
   constructor({ reach = 2048, search = 512, isSmooth = false }: PitchShifterOptions = {}) {
     this.#reach = reach
@@ -45,6 +60,7 @@ export class PitchShifter {
       for (let channel = 0; channel < channels; channel++) {
         this.#buffers[channel]![this.#writeIndex] = input[channel]![i]!
       }
+      this.#listen(ratio)
       if (ratio !== 1) this.#keepWithinReach(ratio)
       const old = this.#fadeLeft / this.#fade
       for (let channel = 0; channel < channels; channel++) {
@@ -75,39 +91,73 @@ export class PitchShifter {
     return a + ((b - before + curve * part) * part) / 2
   }
 
+  /** Looks for hits by how much each sample differs from the one before. */
+  #listen(ratio: number) {
+    for (const buffer of this.#buffers) {
+      this.#partLoudness += (buffer[this.#writeIndex]! - buffer[(this.#writeIndex - 1) & MASK]!) ** 2
+    }
+    this.#hitDistance++
+    if (this.#writeIndex % PART !== PART - 1) return
+    const isHit = this.#partLoudness > HIT_RATIO * this.#loudness + 1e-6
+    this.#loudness = Math.max(this.#partLoudness, REMEMBERED * this.#loudness)
+    this.#partLoudness = 0
+    if (!isHit || this.#hitDistance < this.#reach / 2) return
+    this.#hitDistance = 2 * PART
+    if (ratio !== 1) this.#meetHit(ratio)
+  }
+
+  /** Jumps to shortly before a hit, with room for its beginning. */
+  #meetHit(ratio: number) {
+    if (ratio < 1) {
+      if (this.#distance > this.#hitDistance) this.#jumpTo(this.#hitDistance, PART)
+      return
+    }
+    const nearest = Math.ceil(this.#hitDistance + ratio * CLOSEST + (ratio - 1) * (ATTACK + ROOM))
+    const farthest = nearest + this.#search
+    if (this.#distance < nearest || this.#distance > farthest) {
+      this.#jumpTo(this.#alikeDistance(nearest, farthest), PART)
+    }
+  }
+
   #keepWithinReach(ratio: number) {
     if (this.#fadeLeft > 0) return
     const drift = Math.abs(1 - ratio)
-    const fade = Math.ceil(Math.min(512, this.#reach / 4 / drift))
-    const isTooClose = ratio > 1 && this.#distance <= fade * drift
-    if (!isTooClose && this.#distance < this.#reach) return
+    const fade = Math.ceil(Math.min(512, CLOSEST / drift))
+    if (ratio > 1 && this.#distance <= fade * drift) {
+      const isHitHeard = this.#distance < this.#hitDistance
+      const nearest = CLOSEST + ROOM
+      const farthest = isHitHeard ? Math.min(this.#reach, this.#hitDistance - ATTACK) : this.#reach
+      this.#jumpTo(this.#alikeDistance(nearest, farthest), fade)
+    } else if (this.#distance >= this.#reach) this.#jumpTo(this.#alikeDistance(0, this.#search), fade)
+  }
+
+  #jumpTo(distance: number, fade: number) {
     this.#oldDistance = this.#distance
-    this.#distance = this.#alikeDistance(isTooClose ? this.#reach - this.#search : 0)
+    this.#distance = distance
     this.#fade = this.#fadeLeft = fade
   }
 
   /** Where the sound is most like that which is read now. */
-  #alikeDistance(from: number): number {
-    const part = this.#oldDistance % 1
-    let [best, bestLikeness] = [from, -Infinity]
-    for (let distance = from; distance <= from + this.#search; distance += STRIDE) {
-      const likeness = this.#likeness(distance)
-      if (likeness > bestLikeness) [best, bestLikeness] = [distance, likeness]
+  #alikeDistance(from: number, to: number): number {
+    const part = this.#distance % 1
+    let [best, least] = [from, Infinity]
+    for (let distance = from; distance <= to; distance += STRIDE) {
+      const difference = this.#differenceAt(distance, least)
+      if (difference < least) [best, least] = [distance, difference]
     }
     return best + part
   }
 
-  #likeness(distance: number): number {
-    const here = this.#writeIndex - Math.floor(this.#oldDistance)
+  /** Between what is read now and what lies at a distance; not to its end once it's more than `limit`. */
+  #differenceAt(distance: number, limit: number): number {
+    const here = this.#writeIndex - Math.floor(this.#distance)
     const there = this.#writeIndex - distance
-    let [product, energy] = [0, 1e-9]
+    let difference = 0
     for (const buffer of this.#buffers) {
-      for (let back = 0; back < COMPARED; back += STRIDE) {
-        const sample = buffer[(there - back) & MASK]!
-        product += sample * buffer[(here - back) & MASK]!
-        energy += sample * sample
+      for (let back = 0; back < COMPARED && difference < limit; back += STRIDE) {
+        difference += (buffer[(there - back) & MASK]! - buffer[(here - back) & MASK]!) ** 2
       }
     }
-    return product / Math.sqrt(energy)
+    return difference
   }
 }

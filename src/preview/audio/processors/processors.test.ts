@@ -33,6 +33,22 @@ describe('a shifted pitch', () => {
     }
   })
 
+  it.each([-12, -5, 3, 12])('has every hit once, and on its beat: %i semitones', (semitones) => {
+    const beats = Array.from({ length: 20 }, (_, index) => 3000 + index * 15_053)
+    const [input, output] = [wave(330, 308_000).map((sample) => sample / 20), new Float32Array(308_000)]
+    for (const beat of beats) wave(1500, 240).forEach((sample, i) => (input[beat + i]! += sample / 2))
+    new PitchShifter().process([input], [output], 2 ** (semitones / 12))
+    const hits: number[] = []
+    let last = -Infinity
+    for (const [at, sample] of output.entries()) {
+      if (Math.abs(sample) < 0.3) continue
+      if (at - last > 240) hits.push(at)
+      last = at
+    }
+    expect(hits).toHaveLength(beats.length)
+    for (const [index, hit] of hits.entries()) expect(Math.abs(hit - beats[index]!)).toBeLessThan(960)
+  })
+
   it('of nothing leaves the sound bit for bit', () => {
     const [input, output] = [wave(440, 128), new Float32Array(128)]
     new PitchShifter().process([input], [output], 1)

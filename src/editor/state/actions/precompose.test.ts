@@ -123,6 +123,17 @@ it('keeps the length of a clip whose new film is long enough, and names it after
   }
 })
 
+it('keeps a song on its beat when a shorter version takes its place', () => {
+  const song = testLayer('audio', 'song', { inPoint: 2, outPoint: 9 }, { assetId: 'long' })
+  if (song.props.type === 'audio') song.props.audio.startTime = 3
+  openTestComp([song])
+  actions.addAsset({ id: 'long', name: 'long', type: 'audio', duration: 10 })
+  actions.addAsset({ id: 'short', name: 'short', type: 'audio', duration: 8 })
+  actions.replaceLayerSource('song', { kind: 'asset', id: 'short' })
+  expect(layerSourceOffset(layerNamed('song'))).toBe(3)
+  expect(layerNamed('song')).toMatchObject({ inPoint: 2, outPoint: 7 })
+})
+
 it('starts time remapping as the medium plays, and freezes it at the playhead', () => {
   actions.toggleTimeRemap(['video', 'early'])
   expect(remapOf('video')).toMatchObject({

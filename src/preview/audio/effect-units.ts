@@ -171,10 +171,17 @@ const createCrusher: UnitFactory = (graph) =>
     write(param('mix'), read(values, 'mix', 0, 100) / 100)
   })
 
+/** How much later sound leaves a shaper that works at four times the rate, in samples. */
+const SHAPER_DELAY = 192
+
 function createDistortion(graph: BaseAudioContext): AudioEffectUnit {
   const { input, output, dry, wet, setMix } = createDryWet(graph)
   const shaper = graph.createWaveShaper()
   shaper.oversample = '4x'
+  // Mixed with an earlier sound, the distorted one would take tones away from it.
+  const delay = new DelayNode(graph, { delayTime: SHAPER_DELAY / graph.sampleRate })
+  input.disconnect(dry)
+  connectInOrder(input, delay, dry)
   const tone = graph.createBiquadFilter()
   tone.type = 'lowpass'
   const gain = graph.createGain()
@@ -191,7 +198,7 @@ function createDistortion(graph: BaseAudioContext): AudioEffectUnit {
       write(gain.gain, dbToGain(read(values, 'outputGain', -24, 24)))
       setMix(values['mix'] ?? 0, write)
     },
-    dispose: disposer(input, shaper, tone, gain, dry, wet, output),
+    dispose: disposer(input, shaper, tone, gain, delay, dry, wet, output),
   }
 }
 

@@ -368,6 +368,13 @@ describe('rendered samples', () => {
     expect(clicks).toEqual([0, 21_600, 43_200, 64_800, 86_400])
   })
 
+  it('keep their tones when some distortion is mixed in', async () => {
+    const tone = wave(2, (time) => 0.1 * Math.sin(2 * Math.PI * 125 * time))
+    const params = { drive: staticProperty(0), tone: staticProperty(100), mix: staticProperty(50) }
+    const samples = await withEffect(tone, 'audio-distortion', params)
+    expect(Math.max(...between(samples, 1, 1.1))).toBeCloseTo(0.1, 2)
+  })
+
   it('let a reverb die away although its room changes', async () => {
     const url = sound(0.1, 0)
     const steady = await withEffect(url, 'audio-reverb', { roomSize: staticProperty(50) })

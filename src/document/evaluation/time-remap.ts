@@ -46,8 +46,38 @@ export function hasOpticalFlowAt({ opticalFlow }: VideoProps, t: number, context
   return !!opticalFlow?.enabled && evaluateProperty(opticalFlow.enabled, t, context) >= 0.5
 }
 
-/** The frame of its film that a layer shows. Lies between two of them where Optical Flow draws what was between. */
+/** While the shutter is open: the time of the frame, whose film pictures are seen all the while. */
+let frameBeingBlurred: number | null = null
+
+/**
+ * Evaluates how things are at `t` for a frame at `frameTime`. Motion blur asks for other moments than the frame's:
+ * films stand still then, and what follows their trackers moves on evenly.
+ */
+export function withinFrame<Result>(frameTime: number, t: number, evaluate: () => Result): Result {
+  if (t === frameTime) return evaluate()
+  const outer = frameBeingBlurred
+  frameBeingBlurred = frameTime
+  try {
+    return evaluate()
+  } finally {
+    frameBeingBlurred = outer
+  }
+}
+
+/**
+ * The frame of its film that a layer shows. Lies between two of them where Optical Flow draws what was between, and
+ * where `withinFrame` asks for another moment than the frame's.
+ */
 export function shownFilmFrame(layer: Layer, film: FrameCount, t: number, context: EvaluationContext): number {
+  const frameTime = frameBeingBlurred ?? t
+  const frame = frameOfPicture(layer, film, frameTime, context)
+  if (frameTime === t) return frame
+  const passed = videoSourceTime(layer, t, context) - videoSourceTime(layer, frameTime, context)
+  const whole = Math.floor(frame)
+  return Math.max(0, frame + passed / (filmFrameStart(film, whole + 1) - filmFrameStart(film, whole)))
+}
+
+function frameOfPicture(layer: Layer, film: FrameCount, t: number, context: EvaluationContext): number {
   const time = videoSourceTime(layer, t, context)
   const frame = filmFrameAt(film, time)
   const start = filmFrameStart(film, frame)

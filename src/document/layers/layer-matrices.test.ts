@@ -8,6 +8,7 @@ import type { Vec2 } from '../records/value-types.ts'
 import { createComposition, createLayer, staticProperty } from './layer-factory.ts'
 import { compCameraView, composeLayerMatrix2D, layerWorldMatrix } from './layer-matrices.ts'
 import { parentLayerMatrix2D } from './layer-placement.ts'
+import { placeLayer } from './layer-render-state.ts'
 
 const empty = createComposition({ width: 200, height: 100, duration: 10 })
 
@@ -131,6 +132,16 @@ describe('layers that follow a video', () => {
     expect(placeOf([tracked, video()], 1)).toEqual({ x: 120, y: 53 })
     expect(placeOf([tracked, video(stabilize(100))], 1)).toEqual({ x: 100, y: 53 })
     expect(placeOf([tracked, video(stabilize(50))], 1)).toEqual({ x: 110, y: 53 })
+  })
+
+  it('move on evenly while the shutter is open for a frame, and stay in a stabilised picture', () => {
+    const tracked = follower({ parentTrackerId: 'k' })
+    const placesDuringFrame = (film: Layer) =>
+      [0.75, 1, 1.25].map((t) => placeLayer({ ...empty, layers: [tracked, film] }, tracked, t, 1).matrix[4])
+    const moving = [0, 1, 2].map((frame) => [frame, point(100 + 20 * frame, 50)])
+    const trackers = [{ id: 'k', samples: Object.fromEntries(moving) }] as unknown as VideoTracking['trackers']
+    expect(placesDuringFrame(video({ trackers }))).toEqual([115, 120, 125])
+    expect(placesDuringFrame(video({ trackers, ...stabilize(100) }))).toEqual([100, 100, 100])
   })
 
   it('move with the stabilised picture unless it has no strength', () => {

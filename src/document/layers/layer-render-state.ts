@@ -4,7 +4,7 @@ import { evaluatedProject, makeEvaluationContext } from '../evaluation/evaluatio
 import { FrameMemory, withFrameMemory } from '../evaluation/frame-memory.ts'
 import { heldDiscreteValue } from '../evaluation/held-value.ts'
 import { hasStabilizeScaleToFit } from '../evaluation/stabilization.ts'
-import { precompSourceTime } from '../evaluation/time-remap.ts'
+import { precompSourceTime, withinFrame } from '../evaluation/time-remap.ts'
 import { IDENTITY_AFFINE, multiplyAffine2D } from '../geometry/affine-2d.ts'
 import { isLayerActiveAt } from '../geometry/draw-rules.ts'
 import { affine2DToMat4, multiplyMat4 } from '../geometry/matrix-math.ts'
@@ -67,18 +67,15 @@ function hiddenMattes(comp: Composition, drawn: readonly Layer[], t: number): La
   return mattes.size > 1 ? comp.layers.filter((layer) => mattes.has(layer)) : [...mattes]
 }
 
-/**
- * One layer as it is drawn. Motion blur asks for other times than the frame's, but stabilises every sample as the
- * frame itself.
- */
+/** One layer as it is drawn. Motion blur asks for other times than the frame's, at which films stay as they are. */
 export function evaluateLayerRenderState(
   comp: Composition,
   layer: Layer,
   t: number,
   isMatteSource = false,
-  stabilizationTime = t,
+  frameTime = t,
 ): LayerRenderState {
-  return withFrameMemory(() => renderState(comp, layer, t, isMatteSource, stabilizationTime))
+  return withFrameMemory(() => withinFrame(frameTime, t, () => renderState(comp, layer, t, isMatteSource, frameTime)))
 }
 
 function renderState(
@@ -86,10 +83,10 @@ function renderState(
   layer: Layer,
   t: number,
   isMatteSource: boolean,
-  stabilizationTime: number,
+  frameTime: number,
 ): LayerRenderState {
   const context = makeEvaluationContext(comp)
-  const { matrix, world, stabilizeSample } = placeLayer(comp, layer, t, stabilizationTime)
+  const { matrix, world, stabilizeSample } = placementOf(comp, layer, t, frameTime)
   const state: LayerRenderState = {
     layer,
     matrix,
@@ -112,18 +109,19 @@ function renderState(
   return state
 }
 
+type Placement = Pick<LayerRenderState, 'matrix' | 'world' | 'stabilizeSample'>
+
 /** Where a layer is drawn, its stabilisation included: the matrices of its render state. */
-export function placeLayer(
-  comp: Composition,
-  layer: Layer,
-  t: number,
-  stabilizationTime = t,
-): Pick<LayerRenderState, 'matrix' | 'world' | 'stabilizeSample'> {
+export function placeLayer(comp: Composition, layer: Layer, t: number, frameTime = t): Placement {
+  return withinFrame(frameTime, t, () => placementOf(comp, layer, t, frameTime))
+}
+
+function placementOf(comp: Composition, layer: Layer, t: number, frameTime: number): Placement {
   const isPlaced = !isConnectorOrHull(layer)
   let matrix: Affine2D = isPlaced ? composeLayerMatrix2D(comp, layer, t, null, true) : IDENTITY_AFFINE
   let world: Mat4 | undefined
   if (isPlaced && isLayer3D(layer)) world = layerWorldMatrix(comp, layer, t, null, true)
-  const stabilization = stabilizationMatrix(comp, layer, stabilizationTime)
+  const stabilization = stabilizationMatrix(comp, layer, frameTime)
   // Fitted to the frame, the stabilisation moves the picture within the layer instead of the layer.
   const isFitted = stabilization !== null && hasStabilizeScaleToFit(layer)
   if (stabilization && !isFitted) {

@@ -74,7 +74,7 @@ function* splicedStates(outer: LayerState, child: Composition, request: FrameReq
 function groupOf(outer: LayerState, child: Composition, { comp, time }: FrameRequest): SplicedGroup {
   const { layer } = outer
   const { width, height } = child
-  const outerAt = (t: number) => (t === time ? outer : evaluateLayerRenderState(comp, layer, t))
+  const outerAt = (t: number) => (t === time ? outer : evaluateLayerRenderState(comp, layer, t, false, time))
   const remap = (t: number) => exactChildTime(layer, child, comp, t)
   return {
     comp: child,
@@ -136,15 +136,12 @@ function placeInGroup(
   return world ? { ...placed, world } : placed
 }
 
-/**
- * The same layer at another time of the composition being drawn. Stabilised footage stays as it is at
- * `stabilizationTime`.
- */
-export function reEval(state: LayerState, comp: Composition, time: number, stabilizationTime = time): LayerState {
+/** The same layer at another time of the composition being drawn. Films stay as they are at `frameTime`. */
+export function reEval(state: LayerState, comp: Composition, time: number, frameTime = time): LayerState {
   const { layer, spliced, isMatteSource } = state
-  if (!spliced) return evaluateLayerRenderState(comp, layer, time, isMatteSource, stabilizationTime)
+  if (!spliced) return evaluateLayerRenderState(comp, layer, time, isMatteSource, frameTime)
   const { remap, groupAt, groupWorldAt, hasMotionBlur, baseTime, isGroup3D, opacityScale } = spliced
-  const own = evaluateLayerRenderState(spliced.comp, layer, remap(time), isMatteSource, remap(stabilizationTime))
+  const own = evaluateLayerRenderState(spliced.comp, layer, remap(time), isMatteSource, remap(frameTime))
   // Without motion blur of its own, the group stands still while the shutter is open.
   const groupTime = hasMotionBlur ? time : baseTime
   return placeInGroup(own, groupAt(groupTime), groupWorldAt(groupTime), isGroup3D, opacityScale, spliced)

@@ -49,6 +49,12 @@ describe('an EXR file', () => {
     expect(await reds([5, 5, 5, 5])).toEqual([1, 1, [0]])
   })
 
+  it('has a usable value where a renderer left none', async () => {
+    const redOf = async (value: number) =>
+      (await decodeExrInPool(new Blob([createExr({ width: 1, height: 1 }, value)]))).data[0]
+    expect(await Promise.all([NaN, Infinity, -Infinity, 1e9].map(redOf))).toEqual([0, 65504, -65504, 1e9])
+  })
+
   it('is refused with a sentence when it can’t be used', async () => {
     const ap1 = [0.713, 0.293, 0.165, 0.83, 0.128, 0.044, 0.32168, 0.3377]
     expect(parseExrHeader(createExr({ width: 1, height: 1, chromaticities: ap1 })).primaries).toBe('ap1')
@@ -61,7 +67,6 @@ describe('an EXR file', () => {
     ]
     for (const [recipe, message] of refusals) expect(() => parseExrHeader(createExr(recipe))).toThrow(message)
     expect(() => parseExrHeader(createExr({ width: 1, height: 1 }).subarray(0, 60))).toThrow('Truncated EXR header.')
-    await expect(decodeExrInPool(new Blob([createExr({ width: 1, height: 1 }, NaN)]))).rejects.toThrow('non-finite')
     const endlessName = new Uint8Array(400_000).fill(65, 0, -1)
     endlessName.set(createExr({ width: 1, height: 1 }).subarray(0, 8))
     expect(() => parseExrHeader(endlessName)).toThrow('Truncated EXR header.')

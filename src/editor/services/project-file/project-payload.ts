@@ -4,6 +4,7 @@ import type { Asset, Project } from '../../../document/records/document-types.ts
 import { projectUses3D } from '../../../document/records/three-d-switch.ts'
 import {
   attachAssetObjectUrls,
+  isAssetMediaLinked,
   keepFoundMedia,
   readAssetMedia,
   type FoundMedia,
@@ -166,9 +167,12 @@ function placeBesideProject(asset: Asset, projectPath: string | null | undefined
 /** How a file on this computer refers to the asset's media; null when these have to be in the file. */
 async function linkOf(asset: Asset): Promise<LinkedMedia | 'sequence' | null> {
   if (!globalThis.quorvel) return null
+  const media = await readAssetMedia(asset.id)
+  // They came inside a project, and may no longer lie where they did when that was made.
+  if (media && !isAssetMediaLinked(asset.id)) return null
   if (sequenceSourceOf(asset)) return 'sequence'
   if (!asset.filePath || asset.sequence || asset.vector) return null
-  return { path: asset.filePath, mime: (await readAssetMedia(asset.id))?.type ?? '' }
+  return { path: asset.filePath, mime: media?.type ?? '' }
 }
 
 async function mediaToEmbed(asset: Asset, { embedAllMedia }: EncodeOptions): Promise<Blob | null> {
@@ -184,6 +188,8 @@ interface DecodeOptions {
   filePath?: string | null
   /** The start of the editor waits for this project. */
   isPartOfStartup?: boolean
+  /** It begins a new project, which shares no media with others that began so: one may be read while this is. */
+  isTemplate?: boolean
 }
 
 /**
@@ -192,7 +198,7 @@ interface DecodeOptions {
  */
 export async function decodeProjectFile(bytes: Uint8Array<ArrayBuffer>, options: DecodeOptions = {}): Promise<Project> {
   const { project, media } = await readProjectFile(bytes, options)
-  const newIds = await idsBesideOthers(project.assets)
+  const newIds = options.isTemplate ? newIdsFor(project.assets) : await idsBesideOthers(project.assets)
   renameAssets(project, newIds)
   for (const [assetId, found] of media) await keepFoundMedia(newIds.get(assetId) ?? assetId, found)
   return { ...project, assets: await attachAssetObjectUrls(project.assets) }
@@ -206,8 +212,10 @@ async function idsBesideOthers(assets: readonly Asset[]): Promise<Map<string, st
   const lastSession = (await autosavedAssets()).map((asset) => [asset.id, asset] as const)
   const known = new Map([...lastSession, ...usedAssets(editorStore.getState().project)])
   const hasOtherMedia = ({ id, importKey }: Asset) => known.has(id) && known.get(id)!.importKey !== importKey
-  return new Map(assets.filter(hasOtherMedia).map(({ id }) => [id, generateId('asset')]))
+  return newIdsFor(assets.filter(hasOtherMedia))
 }
+
+const newIdsFor = (assets: readonly Asset[]) => new Map(assets.map(({ id }) => [id, generateId('asset')]))
 
 interface ProjectWithMedia {
   project: Project

@@ -44,6 +44,9 @@ export function endBlockingLoad(): void {
   if (blockingLoads > 0 && --blockingLoads === 0) hideBootScreen()
 }
 
+/** Whether a project is being opened while the editor still starts. */
+export const isLoadingBesideStart = (): boolean => blockingLoads > 1
+
 /** For what the user must see: calls `show` at once, or when the editor is next uncovered. */
 export function whenUncovered(show: () => void): void {
   if (!store.get().active) return show()

@@ -87,7 +87,8 @@ export async function clearStartupProject(): Promise<void> {
 export async function openStartupProject({ isPartOfStartup = false } = {}): Promise<Project | null> {
   const record = await readRecord()
   if (!record) return null
-  const project = await decodeProjectFile(record.bytes, { fileName: 'Startup Project', isPartOfStartup })
+  const options = { fileName: 'Startup Project', isPartOfStartup, isTemplate: true }
+  const project = await decodeProjectFile(record.bytes, options)
   return { ...project, id: generateId('proj') }
 }
 

@@ -6,6 +6,7 @@ import { cleanStaleSessionMedia, hasAutosavedSession } from '../../services/proj
 import { isProjectLoadCancelled } from '../../services/project-file/version-gate.ts'
 import {
   endBlockingLoad,
+  isLoadingBesideStart,
   markStartupSettled,
   showBootStatus,
   whenUncovered,
@@ -71,8 +72,8 @@ async function start() {
   advance('session', 'Preparing Project')
   if (isRecovered) await blockingWaveformLoad(editorStore.getState().project)
   const cleanUp = cleanStaleSessionMedia().then(warnOfOtherTab, logFailure('stale session media cleanup failed'))
-  // A project that was opened meanwhile comes first.
-  const isUntouched = () => editorStore.getState().project === initialProject
+  // A project that was opened meanwhile, or is being opened, comes first.
+  const isUntouched = () => editorStore.getState().project === initialProject && !isLoadingBesideStart()
   if (hasTemplate && !isRecovered && isUntouched()) await openTemplate(cleanUp, isUntouched)
   await passGate()
 }

@@ -85,8 +85,17 @@ function frameOfPicture(layer: Layer, film: FrameCount, t: number, context: Eval
   return isBetween ? frame + (time - start) / (filmFrameStart(film, frame + 1) - start) : frame
 }
 
-/** Down to the frames of the slower of two rates. Rates that aren't above 0 don't count. */
-export function snapTimeToRates(time: number, rateA: number, rateB: number): number {
-  const rate = Math.min(rateA > 0 ? rateA : Infinity, rateB > 0 ? rateB : Infinity)
-  return rate === Infinity ? time : Math.floor(time * rate + 1e-6) / rate
+/**
+ * The time at which a composition is drawn within another. With fewer frames than that one it keeps to them; otherwise it
+ * is also seen between its frames, or slow motion would show each of them several times.
+ */
+export function nestedPictureTime(
+  time: number,
+  { duration, fps }: Pick<Composition, 'duration' | 'fps'>,
+  outerFps: number,
+): number {
+  const frame = time * fps
+  const nearest = Math.round(frame)
+  if (Math.abs(frame - nearest) < 1e-6) return nearest / fps
+  return fps < outerFps ? Math.floor(frame) / fps : Math.min(time, lastFrameTime(duration, fps))
 }

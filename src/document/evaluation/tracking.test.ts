@@ -5,7 +5,7 @@ import type { StabilizeSettings, Tracker, TrackSample } from '../records/trackin
 import type { Vec2 } from '../records/value-types.ts'
 import { frameIndexAtTime } from './frame-index.ts'
 import { stabilizationFit, stabilizationMotionAt } from './stabilization.ts'
-import { remappedSourceTime, snapTimeToRates, videoSourceTime } from './time-remap.ts'
+import { nestedPictureTime, remappedSourceTime, videoSourceTime } from './time-remap.ts'
 import { interpolatedTrackerPosition, smoothedTrackerSamples, trackerMatrix } from './tracker-samples.ts'
 
 const FPS = 10
@@ -38,10 +38,13 @@ function trackedVideo(trackers: Tracker[], stabilize?: Partial<StabilizeSettings
 }
 
 describe('source time', () => {
-  it('falls on the frames of the slower rate', () => {
-    expect(snapTimeToRates(1, 30, 24)).toBe(1)
-    expect(snapTimeToRates(1.04, 30, 0)).toBe(31 / 30)
-    expect(snapTimeToRates(1.04, 0, -1)).toBe(1.04)
+  it('falls on the frames of a film, and of a composition with fewer of them than the one around it', () => {
+    const drawnAt = (time: number, fps: number, outerFps: number) =>
+      nestedPictureTime(time, { duration: 2, fps }, outerFps)
+    expect(drawnAt(1.04, 24, 30)).toBe(1)
+    expect([drawnAt(1.04, 30, 30), drawnAt(1.04, 30, 24)]).toEqual([1.04, 1.04])
+    expect([drawnAt(0.3 - 1e-12, 30, 30), drawnAt(0.3 - 1e-12, 24, 30)]).toEqual([0.3, 7 / 24])
+    expect(drawnAt(1.99, 30, 30)).toBe(59 / 30)
     expect([0.1 * 3, 0.2999, 0.29999, -1, NaN].map((time) => frameIndexAtTime(time, 10))).toEqual([3, 2, 3, 0, 0])
   })
 

@@ -49,6 +49,21 @@ describe('a collapsed composition', () => {
     expect(remapToFrame(0.1)).toBeCloseTo(1 / 12, 12)
   })
 
+  it('moves on in every frame of slow motion', () => {
+    const key = (time: number, value: number) => ({ id: `${time}`, time, value, easing: 'linear' as const })
+    const slowed = collapsed('slowed', 'moving')
+    if (slowed.props.type === 'precomp')
+      slowed.props.precomp.timeRemap = { value: 0, keyframes: [key(0, 0), key(8, 2)] }
+    const position = {
+      value: { x: 0, y: 0 },
+      keyframes: [0, 2].map((t) => ({ ...key(t, 0), value: { x: 48 * t, y: 0 } })),
+    }
+    const still = layer('dot')
+    const moving = comp('moving', [{ ...still, transform: { ...still.transform, position } }])
+    const places = [4, 5, 6, 7].map((frame) => frameOf(comp('film', [slowed]), [moving], frame / 24)[0]!.matrix[4])
+    expect(places).toEqual([2, 2.5, 3, 3.5].map((x) => expect.closeTo(x, 9)))
+  })
+
   it('stands still while the shutter is open, unless it has motion blur', () => {
     const key = (id: string, time: number, x: number) => ({ id, time, value: { x, y: 50 }, easing: 'linear' as const })
     const position = { value: { x: 50, y: 50 }, keyframes: [key('a', 0, 50), key('b', 1, 150)] }

@@ -1,6 +1,6 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
 import { makeEvaluationContext } from '../../../document/evaluation/evaluation-context.ts'
-import { precompSourceTime, snapTimeToRates } from '../../../document/evaluation/time-remap.ts'
+import { nestedPictureTime, precompSourceTime } from '../../../document/evaluation/time-remap.ts'
 import { centerOffsetMatrix, multiplyAffine2D } from '../../../document/geometry/affine-2d.ts'
 import { isContinuousRasterPrecomp } from '../../../document/geometry/draw-rules.ts'
 import { multiplyMat4 } from '../../../document/geometry/matrix-math.ts'
@@ -22,9 +22,9 @@ export function exactChildTime(layer: Layer, child: Composition, parent: Composi
   return precompSourceTime(layer, child, time, makeEvaluationContext(parent))
 }
 
-/** The same, moved to a frame of both compositions. */
+/** The same, as it is drawn at a frame of the composition around it. */
 export function childCompTime(layer: Layer, child: Composition, parent: Composition, time: number): number {
-  return snapTimeToRates(exactChildTime(layer, child, parent, time), child.fps, parent.fps)
+  return nestedPictureTime(exactChildTime(layer, child, parent, time), child, parent.fps)
 }
 
 interface FrameRequest {
@@ -79,7 +79,7 @@ function groupOf(outer: LayerState, child: Composition, { comp, time }: FrameReq
   return {
     comp: child,
     remap,
-    remapToFrame: (t) => snapTimeToRates(remap(t), child.fps, comp.fps),
+    remapToFrame: (t) => childCompTime(layer, child, comp, t),
     groupAt: remembered((t) => centerOffsetMatrix(outerAt(t).matrix, width, height)),
     groupWorldAt: remembered((t) => {
       const { matrix, world } = outerAt(t)

@@ -4,6 +4,7 @@ import { clampTimeToComp } from './comp-times.ts'
 import { changeDocumentWithoutUndo, replaceDocument } from './document-commit.ts'
 import { findActiveLayer, findComp } from './document-lookups.ts'
 import type { EditorStoreState } from './editor-store-types.ts'
+import { changeKeepingParticleLives } from './layers/particle-lives.ts'
 import { applyUpdater, getState } from './store-state.ts'
 import { markHistory, withoutRecording } from './undo-history.ts'
 
@@ -127,7 +128,7 @@ function replaceComp(comp: Composition, currentTime: number, change?: (comp: Com
   const adjust = (draft: EditorStoreState) => {
     const changed = change && findComp(draft.project, comp.id)
     if (!changed) return
-    change(changed)
+    changeKeepingParticleLives(changed, change)
     clampTimeToComp(draft, comp.id)
   }
   tryOut(() => replaceDocument({ project: { ...project, compositions }, currentTime }, { adjust }))
@@ -141,7 +142,8 @@ function withEditsMadeMeanwhile({ shown, ...saved }: CompSettingsPreview): CompA
   const { project, currentTime } = getState()
   const compId = saved.comp.id
   if (!shown) return { comp: findComp(project, compId) ?? saved.comp, currentTime }
-  const without = (comp: Composition) => (comp === shown.comp ? saved.comp : applyUpdater(comp, shown.takeBack))
+  const takeBack = (comp: Composition) => changeKeepingParticleLives(comp, shown.takeBack)
+  const without = (comp: Composition) => (comp === shown.comp ? saved.comp : applyUpdater(comp, takeBack))
   shown.rewriteSteps((step): Project => ({
     ...step,
     compositions: step.compositions.map((comp) => (comp.id === compId ? without(comp) : comp)),

@@ -1,5 +1,6 @@
 import { beforeEach, describe, expect, it } from 'vitest'
-import type { Asset } from '../../../document/records/document-types.ts'
+import { staticProperty } from '../../../document/layers/layer-factory.ts'
+import type { Asset, Composition } from '../../../document/records/document-types.ts'
 import type { Tracker } from '../../../document/records/tracking-types.ts'
 import { editorStore } from '../editor-store.ts'
 import { actions, layerNamed, openTestComp, testLayer } from '../testing/test-store.ts'
@@ -23,6 +24,22 @@ it('names folders apart and keeps them three deep', () => {
   const { docVersion } = state()
   expect([actions.createFolder('deep', c), actions.createFolder('lost', 'gone')]).toEqual(['', ''])
   expect(state().docVersion).toBe(docVersion)
+})
+
+it('lets particles live as long at another frame rate, also while its settings are tried out', () => {
+  actions.addEffect('null', 'particle-emitter', { lifetime: staticProperty(60) })
+  const lifetime = () => layerNamed('null').effects[0]!.params['lifetime']!.value
+  const setRate = (fps: number) => (comp: Composition) => void (comp.fps = fps)
+  const { fps } = state().project.compositions[0]!
+  actions.beginCompSettingsPreview('comp')
+  actions.previewCompSettings(setRate(2 * fps), setRate(fps))
+  expect(lifetime()).toBe(120)
+  actions.revertCompSettingsPreview()
+  expect(lifetime()).toBe(60)
+  actions.updateCompById('comp', setRate(fps / 2))
+  expect(lifetime()).toBe(30)
+  actions.undo()
+  expect(lifetime()).toBe(60)
 })
 
 it('changes project items, and cuts layers to a shorter medium', () => {

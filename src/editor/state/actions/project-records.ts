@@ -4,6 +4,7 @@ import { clampTimeToComp } from '../comp-times.ts'
 import { changeDocument } from '../document-commit.ts'
 import { findComp } from '../document-lookups.ts'
 import { folderAncestors, MAX_FOLDER_DEPTH } from '../layers/folders.ts'
+import { changeKeepingParticleLives } from '../layers/particle-lives.ts'
 import { clampProjectLayersToSources } from '../layers/source-range.ts'
 import { clampName, uniqueName } from '../names.ts'
 import { getState } from '../store-state.ts'
@@ -57,7 +58,7 @@ function updateCompById(compId: string, change: (comp: Composition) => void) {
   changeDocument((draft) => {
     const comp = findComp(draft.project, compId)
     if (!comp) return
-    change(comp)
+    changeKeepingParticleLives(comp, change)
     clampTimeToComp(draft, compId)
   })
 }

@@ -1,6 +1,7 @@
 import { createStore, type ReadableStore } from '../../base/observable-store.ts'
+import { isSameValue } from '../../base/same-value.ts'
 import { startTask } from '../../base/task-list.ts'
-import type { Asset } from '../../document/records/document-types.ts'
+import type { Asset, Project } from '../../document/records/document-types.ts'
 import { keepImport, type ImportedItem } from '../commands/imports/imported-item.ts'
 import { reportImportFailures, type ImportFailure } from '../commands/imports/import-failures.ts'
 import { importFileAsItem } from '../commands/imports/import-file.ts'
@@ -11,6 +12,7 @@ import { isInteractionLocked } from '../services/interaction-lock.ts'
 import { errorMessageOf, queueErrorDialog } from '../services/feedback/error-dialog-store.ts'
 import { readProjectFile } from '../services/project-file/project-payload.ts'
 import { isProjectLoadCancelled } from '../services/project-file/version-gate.ts'
+import { tellWhatIsMissing } from '../services/session/open-project.ts'
 import { editorStore } from '../state/editor-store.ts'
 import { copyLayersAsNew } from '../state/layers/layer-copies.ts'
 import { isAssetInUse } from '../state/layers/source-range.ts'
@@ -237,6 +239,13 @@ async function importAnsweredSvg(file: File, drawing: LayeredSvg | null, { ids }
   }
 }
 
+const OTHER_COLORS = 'The imported project has other color settings and looks different here.'
+
+function hasSameColors(...projects: readonly [Project, Project]): boolean {
+  const [imported, present] = projects.map(({ colorManagement }) => (colorManagement?.enabled ? colorManagement : null))
+  return isSameValue(imported, present)
+}
+
 async function importProject(file: File, key: string): Promise<string | null> {
   try {
     const options = { fileName: file.name, mode: 'import', filePath: await getFilePath(file) } as const
@@ -244,7 +253,8 @@ async function importProject(file: File, key: string): Promise<string | null> {
     const { name, compositions, assets, folders } = await reidentifyProject(project, media, file.name)
     // Another copy of the same project may be open or nested beside it: its layers must be told apart.
     const comps = compositions.map((comp) => ({ ...comp, layers: copyLayersAsNew(comp.layers).layers }))
-    const { addLutFile, mergeProjectAsFolder } = editorStore.getState()
+    const { addLutFile, mergeProjectAsFolder, project: present } = editorStore.getState()
+    void tellWhatIsMissing({ assets, compositions: comps }, hasSameColors(project, present) ? [] : [OTHER_COLORS])
     return runInUndoBatch(() => {
       const folderId = mergeProjectAsFolder(name, comps, assets, key, folders)
       // Their ids come from their contents, so the effects find them as they are.

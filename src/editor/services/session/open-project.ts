@@ -36,10 +36,16 @@ export function installProject(project: Project, file: ProjectFileName | null): 
   void tellWhatIsMissing(project)
 }
 
-/** Grows with each project that is opened. */
+/** Grows with each project that is opened or imported. */
 let opened = 0
 
-async function tellWhatIsMissing({ assets, compositions }: Project): Promise<void> {
+type ProjectItems = Pick<Project, 'assets' | 'compositions'>
+
+/** `remarks` are further sentences on why the compositions don't look as they did. */
+export async function tellWhatIsMissing(
+  { assets, compositions }: ProjectItems,
+  remarks: readonly string[] = [],
+): Promise<void> {
   const own = ++opened
   const missing = assets.filter(({ objectUrl }) => !objectUrl).length
   const fonts = await missingFontsIn(compositions)
@@ -49,6 +55,7 @@ async function tellWhatIsMissing({ assets, compositions }: Project): Promise<voi
   const texts = [
     ...(missing > 0 ? [`${relink} from the Project panel.`] : []),
     ...(fonts.length > 0 ? [`Missing fonts are replaced: ${fonts.join(', ')}.`] : []),
+    ...remarks,
   ]
   if (texts.length > 0) whenUncovered(() => showStatusMessage(texts.join(' '), 'error', MISSING_SHOWN_MS))
 }

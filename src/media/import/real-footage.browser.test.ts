@@ -74,6 +74,13 @@ it.each([
   }
 })
 
+it('a ProRes film has as much blue as it was given', async () => {
+  const { objectUrl } = (await importMediaFile(await footageFile('prores-blue.mov')))!
+  const pixelAt = pixelsOf((await sources.seekExact('a', objectUrl!, 0, undefined, EXACT))!)
+  const close = (values: number[]) => values.map((value) => expect.closeTo(value, -0.7))
+  expect([pixelAt(12, 16), pixelAt(52, 16)]).toEqual([close([0, 87, 184, 255]), close([255, 205, 0, 255])])
+})
+
 it('an HDR film that was recorded turned is as bright as any other, and upright', async () => {
   const asset = (await importMediaFile(await footageFile('hlg-turned.mp4')))!
   expect(asset).toMatchObject({ type: 'video', width: 64, height: 32 })

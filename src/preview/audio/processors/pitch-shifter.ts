@@ -14,6 +14,7 @@ const ATTACK = 384
 /** How much is read between two jumps at least, and how close to the newest sample, in samples. */
 const ROOM = 256
 const CLOSEST = 128
+const LONGEST_FADE = 512
 
 export interface PitchShifterOptions {
   /** How far the output may fall behind, in samples. */
@@ -62,17 +63,16 @@ export class PitchShifter {
       }
       this.#listen(ratio)
       if (ratio !== 1) this.#keepWithinReach(ratio)
+      else if (this.#distance > 0 && this.#fadeLeft === 0) this.#jumpTo(0, LONGEST_FADE)
       const old = this.#fadeLeft / this.#fade
       for (let channel = 0; channel < channels; channel++) {
-        output[channel]![i] = ratio === 1 ? input[channel]![i]! : this.#read(this.#buffers[channel]!, old)
+        output[channel]![i] = this.#read(this.#buffers[channel]!, old)
       }
       this.#distance += 1 - ratio
       this.#oldDistance += 1 - ratio
       if (this.#fadeLeft > 0) this.#fadeLeft--
       this.#writeIndex = (this.#writeIndex + 1) & MASK
     }
-    // A shift that begins later goes on from what passes now.
-    if (ratio === 1) this.#distance = this.#fadeLeft = 0
   }
 
   #read(buffer: Float32Array, old: number): number {
@@ -81,7 +81,7 @@ export class PitchShifter {
   }
 
   #readBehind(buffer: Float32Array, distance: number): number {
-    const position = this.#writeIndex - Math.max(1, distance)
+    const position = this.#writeIndex - (distance === 0 ? 0 : Math.max(1, distance))
     const index = Math.floor(position)
     const part = position - index
     const [a, b] = [buffer[index & MASK]!, buffer[(index + 1) & MASK]!]
@@ -122,7 +122,7 @@ export class PitchShifter {
   #keepWithinReach(ratio: number) {
     if (this.#fadeLeft > 0) return
     const drift = Math.abs(1 - ratio)
-    const fade = Math.ceil(Math.min(512, CLOSEST / drift))
+    const fade = Math.ceil(Math.min(LONGEST_FADE, CLOSEST / drift))
     if (ratio > 1 && this.#distance <= fade * drift) {
       const isHitHeard = this.#distance < this.#hitDistance
       const nearest = CLOSEST + ROOM

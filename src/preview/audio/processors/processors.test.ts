@@ -55,6 +55,19 @@ describe('a shifted pitch', () => {
     expect(output).toEqual(input)
   })
 
+  it('ends without a click', () => {
+    const [shifter, input, output] = [new PitchShifter(), wave(330, 12_800), new Float32Array(12_800)]
+    for (const [start, end, ratio] of [
+      [0, 6400, 0.8],
+      [6400, 12_800, 1],
+    ] as const) {
+      shifter.process([input.subarray(start, end)], [output.subarray(start, end)], ratio)
+    }
+    const steps = output.slice(1).map((sample, i) => Math.abs(sample - output[i]!))
+    expect(Math.max(...steps)).toBeLessThan(0.05)
+    expect(output.subarray(7500)).toEqual(input.subarray(7500))
+  })
+
   it('goes on without a gap when it leaves nothing', () => {
     const [shifter, output] = [new PitchShifter(), new Float32Array(128)]
     shifter.process([new Float32Array(4096).fill(0.5)], [new Float32Array(4096)], 1)

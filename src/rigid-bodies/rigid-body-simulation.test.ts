@@ -237,6 +237,19 @@ describe('layers', () => {
     expect(simulation.posesAt(60)!.get('box')!.rotation).toBeGreaterThan(720)
   })
 
+  it('lets a box fall and turn with what hangs on it', () => {
+    const box = withTransform(body('box', [500, 300], {}, sized(300, 100)), { rotation: staticProperty(40) })
+    const label = { ...body('label', [100, 0], PASSIVE, sized(60, 20)), parentId: 'box' }
+    const [alone, labeled] = [[box], [label, box]].map((layers) => solved(scene(layers), 60))
+    expect(labeled!.posesAt(60)).toEqual(alone!.posesAt(60))
+    const { position, rotation } = labeled!.posesAt(60)!.get('box')!
+    expect(rotation).not.toBeCloseTo(40)
+    const { min, max } = regionBounds(labeled!.previewShapeFor(label, 60)!.region)!
+    const turn = (rotation * Math.PI) / 180
+    expect((min.x + max.x) / 2 - position.x).toBeCloseTo(100 * Math.cos(turn))
+    expect((min.y + max.y) / 2 - position.y).toBeCloseTo(100 * Math.sin(turn))
+  })
+
   it('gives no blow when the parent of a passive body turns through 180°', () => {
     const throwBy = (from: number) => {
       const hub = withTransform(fieldNull('hub', [900, 500]), { rotation: ramp(from, from + 20, 1) })

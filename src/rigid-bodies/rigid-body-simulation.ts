@@ -1,3 +1,4 @@
+import { affineFromTransform, applyAffine2D } from '../document/geometry/affine-2d.ts'
 import { regionContains } from '../document/paths/regions.ts'
 import type { Composition, Project, WorkArea } from '../document/records/document-types.ts'
 import type { Region } from '../document/records/geometry-types.ts'
@@ -40,13 +41,13 @@ function makeSolver(world: RigidBodyWorldSettings): RigidBodySolver {
   })
 }
 
-function hasAncestorAmong(comp: Composition, layer: Layer, candidates: ReadonlySet<Layer>): boolean {
+function nearestAncestor(comp: Composition, layer: Layer, isMeant: (layer: Layer) => boolean): Layer | null {
   const visited = new Set([layer])
   for (let up = findLayer(comp, layer.parentId); up && !visited.has(up); up = findLayer(comp, up.parentId)) {
-    if (candidates.has(up)) return true
+    if (isMeant(up)) return up
     visited.add(up)
   }
-  return false
+  return null
 }
 
 function displayShape(layer: Layer, shape: ColliderShape, pose: BodyPose, dormant: boolean): DisplayShape {
@@ -142,7 +143,21 @@ export class RigidBodySimulation {
     const { comp, project } = this.scene
     const time = frame / comp.fps
     const shape = isRigidBodyCandidate(layer) ? colliderShapeAt(comp, project, layer, time) : null
-    return shape && displayShape(layer, shape, layerCompPose(comp, layer, time), false)
+    return shape && displayShape(layer, shape, this.carriedPose(layer, frame), false)
+  }
+
+  /** Of a layer that takes no part. It goes along with the active body that it hangs on. */
+  private carriedPose(layer: Layer, frame: number): BodyPose {
+    const { comp } = this
+    const time = frame / comp.fps
+    const own = layerCompPose(comp, layer, time)
+    const solved = this.posesAt(frame)
+    const carrier = nearestAncestor(comp, layer, ({ id }) => !!solved?.has(id))
+    if (!carrier) return own
+    const [from, to] = [layerCompPose(comp, carrier, time), solved!.get(carrier.id)!]
+    const turn = to.rotation - from.rotation
+    const motion = affineFromTransform(to.position, { x: 100, y: 100 }, turn, from.position)
+    return { position: applyAffine2D(motion, own.position), rotation: own.rotation + turn }
   }
 
   /** With the nulls that have no field. */
@@ -170,16 +185,19 @@ export class RigidBodySimulation {
         isRigidBodyCandidate(layer) && readRigidBody(layer).enabled && layer.visible && (layer.solo || !isSoloed),
     )
     const active = new Set(bodies.filter((layer) => readRigidBody(layer).type === 'active'))
+    const isCarried = (layer: Layer) => nearestAncestor(comp, layer, (up) => active.has(up)) !== null
     for (const layer of comp.layers) {
-      if (!layer.isNull || !hasAncestorAmong(comp, layer, active)) continue
+      if (!layer.isNull || !isCarried(layer)) continue
       const frame = this.layerFrameSpan(layer)?.inFrame ?? this.startFrame
       this.frozenFieldPoses.set(layer.id, layerCompPose(comp, layer, frame / comp.fps))
     }
     for (const layer of bodies) {
+      // A label on a box is part of it, and no obstacle that the box would have to leave.
+      if (!active.has(layer) && isCarried(layer)) continue
       const span = this.layerFrameSpan(layer)
       const shape = span && colliderShapeAt(comp, project, layer, span.inFrame / comp.fps)
       if (!span || !shape) continue
-      const entry = new SimulatedLayer(this.scene, layer, span, shape, hasAncestorAmong(comp, layer, active))
+      const entry = new SimulatedLayer(this.scene, layer, span, shape)
       this.tracked.push(entry)
       world.add(entry.body)
     }

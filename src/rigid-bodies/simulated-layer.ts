@@ -40,25 +40,21 @@ export class SimulatedLayer {
   private readonly scene: SimulationScene
   readonly span: FrameSpan
   private readonly cachedShape: ColliderShape | null
-  /** Of a passive layer under an active one, whose animation no longer says where it is. */
-  private readonly frozenPose: BodyPose | null
   private shape: ColliderShape | null = null
   private lastPose: BodyPose
 
   /** `shape` is the collider at the first frame of the span. */
-  constructor(scene: SimulationScene, layer: Layer, span: FrameSpan, shape: ColliderShape, hasActiveAncestor: boolean) {
+  constructor(scene: SimulationScene, layer: Layer, span: FrameSpan, shape: ColliderShape) {
     this.scene = scene
     this.layer = layer
     this.span = span
     this.settings = readRigidBody(layer)
     this.cachedShape = hasStaticCollider(layer) ? shape : null
     const pose = (this.lastPose = layerCompPose(scene.comp, layer, span.inFrame / scene.comp.fps))
-    const kind = this.settings.type === 'active' ? 'active' : 'passive'
-    this.frozenPose = hasActiveAncestor && kind === 'passive' ? pose : null
     this.body = makeBody({
       ...this.settings,
       id: layer.id,
-      kind,
+      kind: this.settings.type === 'active' ? 'active' : 'passive',
       parts: shape.parts,
       area: shape.area,
       position: bodyCentreFromPose(pose.position, pose.rotation, shape.com),
@@ -77,7 +73,7 @@ export class SimulatedLayer {
   }
 
   animatedPoseAt(frame: number): BodyPose {
-    return this.frozenPose ?? layerCompPose(this.scene.comp, this.layer, frame / this.scene.comp.fps)
+    return layerCompPose(this.scene.comp, this.layer, frame / this.scene.comp.fps)
   }
 
   animatedCenterAt(frame: number): Vec2 | null {

@@ -80,6 +80,27 @@ describe('spatial curves', () => {
     }
   })
 
+  it.each([
+    ['on both sides', { x: 0, y: -300 }, { x: -40, y: -100 }],
+    ['where it leaves', { x: 0, y: -300 }, undefined],
+    ['where it arrives', undefined, { x: 40, y: -100 }],
+  ])('lead on past their ends, as fast as before, with a tangent %s', (_where, spatialOut, spatialIn) => {
+    const curve = keyed({ time: 0, value: { x: 0, y: 0 }, spatialOut }, { time: 1, value: { x: 400, y: 0 }, spatialIn })
+    const [left, right] = curve.keyframes as [Keyframe, Keyframe]
+    const stepAt = (e: number) => {
+      const [a, b] = [spatialBezierValue(left, right, e), spatialBezierValue(left, right, e + 0.01)]
+      return [b.x - a.x, b.y - a.y] as const
+    }
+    for (const [within, beyond] of [
+      [0, -0.01],
+      [0.99, 1],
+      [0.99, 1.2],
+    ] as const) {
+      const [a, b] = [stepAt(within), stepAt(beyond)]
+      expect(Math.hypot(a[0] - b[0], a[1] - b[1]) / Math.hypot(...a)).toBeLessThan(0.2)
+    }
+  })
+
   it('are measured anew when a key has changed, and count tiny tangents as none', () => {
     const [left, right] = quarter.keyframes as [Keyframe, Keyframe]
     const before = spatialBezierValue(left, right, 0.5)

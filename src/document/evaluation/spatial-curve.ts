@@ -10,6 +10,7 @@ interface ArcLengths {
   controls: Float64Array
   /** The fraction of the length that is passed at each sample. */
   table: Float64Array
+  length: number
 }
 
 /** By the key that begins the segment. */
@@ -62,7 +63,7 @@ function coordinateAt(s: number, axis: number): number {
   )
 }
 
-function measureArcLengths(): Float64Array {
+function measureArcLengths(): Omit<ArcLengths, 'controls'> {
   const table = new Float64Array(SAMPLES + 1)
   let [x, y, z] = controls as unknown as [number, number, number]
   let total = 0
@@ -77,19 +78,19 @@ function measureArcLengths(): Float64Array {
     z = nextZ
   }
   for (let k = 1; k <= SAMPLES; k++) table[k] = total > 1e-9 ? table[k]! / total : k / SAMPLES
-  return table
+  return { table, length: total }
 }
 
-function arcLengthsOf(left: Keyframe): Float64Array {
+function arcLengthsOf(left: Keyframe): ArcLengths {
   const known = arcLengths.get(left)
   if (known) {
     let same = 0
     while (same < 12 && known.controls[same] === controls[same]) same++
-    if (same === 12) return known.table
+    if (same === 12) return known
   }
-  const table = measureArcLengths()
-  arcLengths.set(left, { controls: controls.slice(), table })
-  return table
+  const measured = { controls: controls.slice(), ...measureArcLengths() }
+  arcLengths.set(left, measured)
+  return measured
 }
 
 /** The curve parameter at which the fraction `e` of the length is passed. */
@@ -105,16 +106,38 @@ function parameterAtLength(table: Float64Array, e: number): number {
   return (low + (step > 1e-12 ? (e - table[low]!) / step : 0)) / SAMPLES
 }
 
+/** The point of `controls` that shows which way the curve leaves its end: tangents without a length tell nothing. */
+function directionPoint(end: number, inner: number, outer: number): number {
+  const isApart = (point: number) =>
+    [0, 1, 2].some((axis) => Math.abs(controls[point + axis]! - controls[end + axis]!) > 1e-6)
+  return isApart(inner) ? inner : isApart(outer) ? outer : 9 - end
+}
+
+/** Straight on from the curve's start (before 0) or its end (after 1), at the speed that it has along the curve. */
+function pointBeyond(e: number, length: number): [x: number, y: number, z: number] {
+  const [end, past, from] = e < 0 ? [0, -e, directionPoint(0, 3, 6)] : [9, e - 1, directionPoint(9, 6, 3)]
+  const away = (axis: number) => controls[end + axis]! - controls[from + axis]!
+  const distance = Math.hypot(away(0), away(1), away(2))
+  const step = distance > 1e-9 ? (past * length) / distance : 0
+  const at = (axis: number) => controls[end + axis]! + step * away(axis)
+  return [at(0), at(1), at(2)]
+}
+
 /**
  * The point on the way between two keys with vector values. Equal steps of `e` are equal distances along the
- * curve; beyond 0 and 1 the curve goes on as its formula does.
+ * curve; whoever overshoots goes straight on beyond it.
  */
 export function spatialBezierValue(left: Keyframe, right: Keyframe, e: number): Vector {
   if (!isSpatialSegment(left, right)) return lerpVectors(left.value as Vector, right.value as Vector, e)
   readControls(left, right)
-  const s = e < 0 || e > 1 ? e : parameterAtLength(arcLengthsOf(left), e)
+  const { table, length } = arcLengthsOf(left)
+  const is3D = isVec3(left.value) || isVec3(right.value) || isVec3(left.spatialOut) || isVec3(right.spatialIn)
+  if (e < 0 || e > 1) {
+    const [x, y, z] = pointBeyond(e, length)
+    return is3D ? { x, y, z } : { x, y }
+  }
+  const s = parameterAtLength(table, e)
   const x = coordinateAt(s, 0)
   const y = coordinateAt(s, 1)
-  const is3D = isVec3(left.value) || isVec3(right.value) || isVec3(left.spatialOut) || isVec3(right.spatialIn)
   return is3D ? { x, y, z: coordinateAt(s, 2) } : { x, y }
 }

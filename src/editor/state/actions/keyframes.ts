@@ -9,6 +9,7 @@ import { changeDocument } from '../document-commit.ts'
 import { findActiveLayer } from '../document-lookups.ts'
 import type { KeyframeRef } from '../editor-store-types.ts'
 import { changeLayer } from '../layer-change.ts'
+import { withoutKeyframes } from '../properties/gap-handles.ts'
 import { insertKeyframeKeepingCurve } from '../properties/keyframe-insertion.ts'
 import { deselectKeyframes, groupByProperty } from '../properties/keyframe-refs.ts'
 import {
@@ -72,7 +73,7 @@ function addOrUpdateKeyframe(layerId: string, path: string, time: number, value?
 function removeFromProperty(layer: Layer, path: string, ids: ReadonlySet<string>, time: number) {
   const property = getPropertyAtPath(layer, path)
   const keyframes = plainRecord(property?.keyframes ?? [])
-  const kept = keyframes.filter(({ id }) => !ids.has(id))
+  const kept = withoutKeyframes(keyframes, ids)
   if (!property || kept.length === keyframes.length) return
   if (kept.length === 0) return freeze(layer, path, property, time)
   property.keyframes = kept

@@ -36,7 +36,7 @@ const PRESET_HANDLES: Readonly<Record<Exclude<EasingPreset, 'hold'>, EaseHandles
   'ease-out': { inHandle: STRAIGHT_IN, outHandle: DEFAULT_OUT_HANDLE },
 }
 
-function isNearlyStraight({ x, y }: Readonly<EaseHandle>): boolean {
+export function isNearlyStraight({ x, y }: Readonly<EaseHandle>): boolean {
   return Math.abs(y - x) <= 0.02
 }
 

@@ -45,6 +45,16 @@ it('shortens aligned handles along their direction', () => {
   expect(keyframes[1]!.outHandle).toEqual({ x: 1, y: 0.25 })
 })
 
+it('leaves a straight segment straight beside an eased one', () => {
+  const half = { inHandle: { x: 0.67, y: 1 }, outHandle: { x: 1 / 3, y: 1 / 3 } }
+  const keys = [key('a', 0, 0, half), key('b', 2, 70, { easing: 'linear' }), key('c', 4, 20)]
+  const { keyframes } = moved(keys, (b) => {
+    b.time = 1
+    b.value = 1
+  })
+  expect(keyframes[0]).toEqual(keys[0])
+})
+
 it('changes nothing when nothing moved, or keyframes are no neighbours any more', () => {
   const keys = [key('a', 0, 0), key('b', 2, 10), key('c', 4, 20)]
   expect(moved(keys, () => {})).toEqual({ hasChanged: false, keyframes: keys })

@@ -1,4 +1,9 @@
-import { DEFAULT_IN_HANDLE, DEFAULT_OUT_HANDLE } from '../../../document/evaluation/ease-curve.ts'
+import {
+  arrivingHandle,
+  DEFAULT_IN_HANDLE,
+  DEFAULT_OUT_HANDLE,
+  leavingHandle,
+} from '../../../document/evaluation/ease-curve.ts'
 import { channelOf, channelsOf } from '../../../document/evaluation/keyframe-interpolation.ts'
 import type {
   AnimatedProperty,
@@ -8,6 +13,7 @@ import type {
   Keyframe,
 } from '../../../document/records/property-types.ts'
 import { plainRecord } from '../working-copy.ts'
+import { isNearlyStraight } from './easing-presets.ts'
 
 // Handles are fractions of their segment, so they change their look when a keyframe moves. Before a move their ends are
 // noted in seconds and units of the value; afterwards they are put back there.
@@ -82,9 +88,19 @@ export function captureHandleAnchors(property: AnimatedProperty, ids: ReadonlySe
   return keyframes.slice(1).flatMap((b, index) => {
     const a = keyframes[index]!
     if ((!ids.has(a.id) && !ids.has(b.id)) || a.easing === 'hold' || b.time <= a.time) return []
-    const channels = handleChannels(property).flatMap((key) => captureChannel(keyframes, index, key))
+    const keys = handleChannels(property)
+    if (keys.every((key) => isStraight(keyframes, index, key))) return []
+    const channels = keys.flatMap((key) => captureChannel(keyframes, index, key))
     return channels.length > 0 ? { aId: a.id, bId: b.id, channels } : []
   })
+}
+
+/** Whether the segment after `index` is a line that stays one, as it isn't part of a smooth curve. */
+function isStraight(keyframes: readonly Keyframe[], index: number, channel: HandleChannel): boolean {
+  const name = channel === 'v' ? undefined : channel
+  const handles = [leavingHandle(keyframes[index]!, name), arrivingHandle(keyframes[index + 1]!, name)]
+  const isSmooth = (at: number) => keyframeHandleMode(keyframes, at, channel) === 'aligned'
+  return handles.every(isNearlyStraight) && !isSmooth(index) && !isSmooth(index + 1)
 }
 
 function captureChannel(keyframes: readonly Keyframe[], index: number, key: HandleChannel): AnchoredChannel[] {

@@ -10,7 +10,7 @@ import type { KeyframeRef } from '../../state/editor-store-types.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { LabelColorOverrides, layerLabelColor } from '../../state/label-colors.ts'
 import { KEY_TIME_TOLERANCE } from '../../state/properties/property-access.ts'
-import { getSelectionScope, setSelectionScope } from '../../state/selection-scope.ts'
+import { getSelectionScope, isGraphKeyframeScope, setSelectionScope } from '../../state/selection-scope.ts'
 import { OverlayDrawing } from '../overlay-drawing.tsx'
 import { compPointOf, consumePress } from '../overlay-geometry.ts'
 import type { OverlayProps } from '../overlay-types.ts'
@@ -186,13 +186,13 @@ function useRestingPointer(surfaceRef: RefObject<Element | null>) {
   return { offset, isKeyHeld }
 }
 
-/** After work on keyframes, "Select all" takes those that the paths show. */
+/** After work on keyframes, "Select all" takes those that the paths show; in the graph editor, it is about the curves. */
 function useSelectAll(entries: readonly PathEntry[], time: number, isEnabled: boolean) {
   const takeKey = useEffectEvent((event: KeyboardEvent) => {
     const isMeant = matchesShortcut(event, 'edit.selectAll') || matchesShortcut(event, 'edit.selectInverse')
     if (!isMeant || isKeyForOthers(event)) return
     const { selectedKeyframes, selectKeyframes } = editorStore.getState()
-    if (getSelectionScope() !== 'keyframes' || selectedKeyframes.length > 0) return
+    if (getSelectionScope() !== 'keyframes' || isGraphKeyframeScope() || selectedKeyframes.length > 0) return
     const refs: KeyframeRef[] = entries.flatMap((entry) =>
       entry.keys.filter((key) => isNearPlayhead(key, time)).map((key) => keyRef(entry, key)),
     )

@@ -9,7 +9,7 @@ import { changeDocument } from '../document-commit.ts'
 import { findActiveLayer } from '../document-lookups.ts'
 import type { KeyframeRef } from '../editor-store-types.ts'
 import { changeLayer } from '../layer-change.ts'
-import { withoutKeyframes } from '../properties/gap-handles.ts'
+import { changeKeyValue, withoutKeyframes } from '../properties/handle-reach.ts'
 import { insertKeyframeKeepingCurve } from '../properties/keyframe-insertion.ts'
 import { deselectKeyframes, groupByProperty } from '../properties/keyframe-refs.ts'
 import {
@@ -17,7 +17,7 @@ import {
   getPropertyAtPath,
   isHoldOnlyProperty,
   keyedTextOf,
-  keyframeAt,
+  keyframeIndexAt,
 } from '../properties/property-access.ts'
 import { writeValue } from '../properties/value-edits.ts'
 import { copyRecord, plainRecord } from '../working-copy.ts'
@@ -60,9 +60,9 @@ function addOrUpdateKeyframe(layerId: string, path: string, time: number, value?
     const property = canKeyframePath(layer, path) ? editablePropertyAtPath(layer, path) : null
     if (!property) return
     const write = () => {
-      const key = keyframeAt(property, time)
-      if (!key) insertKeyframeKeepingCurve(layer, path, time, value)
-      else if (value !== undefined) writeValue(key, value)
+      const index = keyframeIndexAt(property, time)
+      if (index < 0) insertKeyframeKeepingCurve(layer, path, time, value)
+      else if (value !== undefined) changeKeyValue(property, index, value)
     }
     if (keyedTextOf(layer, path)) editTextStyle(layer, path, time, write)
     else write()

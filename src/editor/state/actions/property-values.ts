@@ -15,8 +15,9 @@ import {
   rememberTextBaseStyle,
 } from '../new-layer-styles.ts'
 import { insertKeyframeKeepingCurve } from '../properties/keyframe-insertion.ts'
-import { editablePropertyAtPath, keyframeAt } from '../properties/property-access.ts'
+import { editablePropertyAtPath, keyframeIndexAt } from '../properties/property-access.ts'
 import { takeShownKeyframe } from '../properties/shown-keyframe.ts'
+import { changeKeyValue } from '../properties/handle-reach.ts'
 import { followDrag, hasFiniteNumbers, withEditedAxis, writeValue } from '../properties/value-edits.ts'
 import { getState } from '../store-state.ts'
 import { isRecordingSuppressed } from '../undo-history.ts'
@@ -117,14 +118,15 @@ export function writeKeyedValue(
 ): void {
   const property = editablePropertyAtPath(layer, path)
   if (property) takeShownKeyframe(property, time)
-  const key = property && keyframeAt(property, time)
+  const index = property ? keyframeIndexAt(property, time) : -1
+  const key = property?.keyframes[index]
   if (!key) return void insertKeyframeKeepingCurve(layer, path, time, value)
   const from = plainRecord(key.value)
   const along = selectedAlong(draft, layer.id, path, property, key.id)
   const isFollowed = along.length > 1 && (!interactive || followDrag(from, from, value, axis) !== null)
-  if (!isFollowed) return writeValue(key, value)
-  for (const index of along) {
-    const other = property.keyframes[index]!
+  if (!isFollowed) return changeKeyValue(property, index, value)
+  for (const place of along) {
+    const other = property.keyframes[place]!
     const present = plainRecord(other.value)
     const next = interactive ? followDrag(present, from, value, axis) : withEditedAxis(present, value, axis)
     writeValue(other, next ?? value)

@@ -18,6 +18,7 @@ import type { Layer } from '../../../document/records/layer-types.ts'
 import type { EaseHandle, Keyframe } from '../../../document/records/property-types.ts'
 import type { PropertyValue, Vector } from '../../../document/records/value-types.ts'
 import { copyRecord, plainRecord } from '../working-copy.ts'
+import { changeKeyValue } from './handle-reach.ts'
 import { editablePropertyAtPath, isHoldOnlyProperty, KEY_TIME_TOLERANCE, sortKeyframes } from './property-access.ts'
 
 type KeyShape = Omit<Keyframe, 'id' | 'time'>
@@ -59,10 +60,12 @@ export function insertKeyframeKeepingCurve(
     if (left?.spatialOut) delete left.spatialOut
     if (right?.spatialIn) delete right.spatialIn
   }
-  const key = { id: generateId('kf'), time, ...shape, ...(value !== undefined && { value: copyRecord(value) }) }
-  property.keyframes.push(key)
+  const id = generateId('kf')
+  property.keyframes.push({ id, time, ...shape })
   sortKeyframes(property.keyframes)
-  return property.keyframes.find(({ id }) => id === key.id) ?? null
+  const index = plainRecord(property.keyframes).findIndex((key) => key.id === id)
+  if (value !== undefined) changeKeyValue(property, index, value)
+  return property.keyframes[index] ?? null
 }
 
 function splitSegment(left: Keyframe, right: Keyframe, time: number, value: PropertyValue): SplitSegment {

@@ -50,11 +50,14 @@ export function isHoldOnlyProperty(layer: Layer, path: string): boolean {
   return type === 'checkbox' || type === 'enum'
 }
 
-/** The keyframe that counts as being at the time. */
-export function keyframeAt(property: AnimatedProperty, time: number): Keyframe | null {
+/** Where the keyframe is that counts as being at the time; -1 without one. */
+export function keyframeIndexAt({ keyframes }: AnimatedProperty, time: number): number {
   // Found on the plain record: a long list would otherwise be copied key by key.
-  const index = plainRecord(property.keyframes).findIndex((key) => Math.abs(key.time - time) <= KEY_TIME_TOLERANCE)
-  return property.keyframes[index] ?? null
+  return plainRecord(keyframes).findIndex((key) => Math.abs(key.time - time) <= KEY_TIME_TOLERANCE)
+}
+
+export function keyframeAt(property: AnimatedProperty, time: number): Keyframe | null {
+  return property.keyframes[keyframeIndexAt(property, time)] ?? null
 }
 
 export function sortKeyframes(keyframes: Keyframe[]): void {

@@ -15,7 +15,7 @@ const NO_SCOPE: DrawScope = {
   resScale: 1,
   padOffset: null,
   groupMatrix: null,
-  groupChangesSize: false,
+  groupMoves: false,
   flatFrame: null,
   blurOverride: null,
   compositeTime: null,

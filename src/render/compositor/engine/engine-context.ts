@@ -44,8 +44,8 @@ export interface DrawScope {
   readonly padOffset: Vec2 | null
   /** From the composition's pixels to those of the composition around it, while drawn straight into its buffer. */
   readonly groupMatrix: Affine2D | null
-  /** Whether that composition is seen in several sizes or at several angles in the course of those around it. */
-  readonly groupChangesSize: boolean
+  /** Whether that composition is seen in several places, sizes or angles in the course of those around it. */
+  readonly groupMoves: boolean
   readonly flatFrame: FlatFrame | null
   /** Replaces the composition's own settings. */
   readonly blurOverride: MotionBlurSettings | null

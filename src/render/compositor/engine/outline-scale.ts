@@ -12,21 +12,21 @@ import type { EngineContext } from './engine-context.ts'
 import { animatedProperties } from './static-content.ts'
 
 /**
- * Pixels per layer pixel, for painting text and outlines. What stands in its own size has whole pixels, but nothing that
- * is ever zoomed or turned: it would get softer all at once when that begins.
+ * Pixels per layer pixel, for painting text and outlines. What stands in its own size on whole pixels is painted in just
+ * those, but nothing that ever moves, grows or turns: its sharpness would change with every frame.
  */
 export function outlineScale(engine: EngineContext, job: LayerJob): number {
   const { layer, matrix } = job.state
   const toBuffer = bufferMatrix(engine.scope, matrix)
   // Such a layer isn't read between its pixels.
   if (layer.rasterize === false) return snapRasterScale(averageAffineScale(toBuffer))
-  const isStill = isInOwnSize(toBuffer) && !isSeenChanging(engine, job)
+  const isStill = isInOwnSize(toBuffer) && isOnWholePixels(toBuffer) && !isSeenMoving(engine, job)
   return isStill ? 1 : outlineRasterScale(averageAffineScale(toBuffer))
 }
 
-/** Whether the layer, or one that it is drawn as a part of, changes its size or angle with time. */
-export function isSeenChanging({ scope }: EngineContext, { state: { layer, spliced }, comp }: LayerJob): boolean {
-  return scope.groupChangesSize || Boolean(spliced?.changesSize) || changesSize(spliced?.comp ?? comp, layer)
+/** Whether the layer, or one that it is drawn as a part of, changes its place, size or angle with time. */
+export function isSeenMoving({ scope }: EngineContext, { state: { layer, spliced }, comp }: LayerJob): boolean {
+  return scope.groupMoves || Boolean(spliced?.moves) || movesInTime(spliced?.comp ?? comp, layer)
 }
 
 function isInOwnSize(toBuffer: Affine2D): boolean {
@@ -34,11 +34,18 @@ function isInOwnSize(toBuffer: Affine2D): boolean {
   return isUpright(toBuffer) && Math.abs(Math.hypot(a, b) - 1) < 1e-6 && Math.abs(Math.hypot(c, d) - 1) < 1e-6
 }
 
-const FLAT_MOVES = ['scale', 'rotation'] as const
-const MOVES_IN_SPACE = [...FLAT_MOVES, 'position', 'orientation', 'xRotation', 'yRotation'] as const
+/** In pixels: less than this can't be seen. */
+const NEAR_PIXEL = 0.02
 
-/** Whether the layer is seen in several sizes or at several angles in the course of its composition. */
-export function changesSize(comp: Composition, layer: Layer): boolean {
+function isOnWholePixels([, , , , x, y]: Affine2D): boolean {
+  return Math.abs(x - Math.round(x)) < NEAR_PIXEL && Math.abs(y - Math.round(y)) < NEAR_PIXEL
+}
+
+const FLAT_MOVES = ['position', 'anchor', 'scale', 'rotation'] as const
+const MOVES_IN_SPACE = [...FLAT_MOVES, 'orientation', 'xRotation', 'yRotation'] as const
+
+/** Whether the layer is seen in several places, sizes or angles in the course of its composition. */
+export function movesInTime(comp: Composition, layer: Layer): boolean {
   const isInSpace = isLayer3D(layer)
   const moves: readonly (keyof Transform)[] = isInSpace ? MOVES_IN_SPACE : FLAT_MOVES
   const isMoved = ({ parentTrackerId, transform }: Layer) =>

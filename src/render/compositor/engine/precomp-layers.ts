@@ -14,7 +14,7 @@ import { croppedComposite } from './cropped-composite.ts'
 import { type DrawScope, type EngineContext, type FrameTargets, within } from './engine-context.ts'
 import { NestedPicture, type PictureLevel } from './nested-pictures.ts'
 import { nestedWindow, type NestedWindow } from './nested-window.ts'
-import { isSeenChanging } from './outline-scale.ts'
+import { isSeenMoving } from './outline-scale.ts'
 import { childCompTime, MAX_NEST_DEPTH } from './spliced-layers.ts'
 
 /**
@@ -36,7 +36,7 @@ export function* precompLayerContent(
     const scope = {
       ...nestedScope(engine, job, child),
       groupMatrix,
-      groupChangesSize: isSeenChanging(engine, job),
+      groupMoves: isSeenMoving(engine, job),
       blurOverride,
     }
     const time = nestedTime(job, child)
@@ -102,7 +102,7 @@ function drawApart(
     resScale,
     padOffset: rect.x > 0 || rect.y > 0 ? { x: -rect.x, y: -rect.y } : null,
     groupMatrix: null,
-    groupChangesSize: false,
+    groupMoves: false,
     blurOverride: handedDownBlur(engine, job, child),
   }
   const { compositing } = engine.parts

@@ -79,6 +79,18 @@ it.each([
   expect(first! / Math.max(...others)).toBeLessThan(mostChange)
 })
 
+it.each([
+  ['a title', title],
+  ['an outline', star],
+])('%s is as sharp between pixels as on them, whether it rests there or glides past', async (_name, layer) => {
+  const rests = transformed(layer, { position: staticProperty({ x: 80.5, y: 40.5 }) })
+  const glides = transformed(layer, { position: ramp({ x: 80, y: 40 }, { x: 81, y: 41 }, 5 / 25) })
+  const onPixels = contrastOf((await frames([layer], 1))[0]!)
+  for (const picture of [...(await frames([rests], 1)), ...(await frames([glides]))]) {
+    expect(contrastOf(picture) / onPixels).toBeGreaterThan(0.85)
+  }
+})
+
 it('a title that is about to turn looks the same in a composition of its own', async () => {
   const turning = (layer: Layer) => transformed(layer, { rotation: ramp(0, 90, 1, 1) })
   const child = scene(160, 80, [title])

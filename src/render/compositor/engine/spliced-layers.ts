@@ -12,7 +12,7 @@ import type { Affine2D, Mat4 } from '../../../document/records/geometry-types.ts
 import type { Layer } from '../../../document/records/layer-types.ts'
 import type { LayerFrame, LayerState, SplicedGroup } from '../../content/raster/layer-job.ts'
 import { jumpsBetween } from './layer-jumps.ts'
-import { changesSize } from './outline-scale.ts'
+import { movesInTime } from './outline-scale.ts'
 
 /** Compositions within each other, counted from the one that is asked for. */
 export const MAX_NEST_DEPTH = 12
@@ -89,7 +89,7 @@ function groupOf(outer: LayerState, child: Composition, { comp, time }: FrameReq
     baseTime: time,
     opacityScale: outer.opacity,
     hasMotionBlur: layer.motionBlur,
-    changesSize: changesSize(comp, layer),
+    moves: movesInTime(comp, layer),
     jumpsBetween: (a, b) => jumpsBetween(comp, layer, a, b),
     path: `${layer.id}/`,
   }
@@ -106,7 +106,7 @@ function nestedGroup(outer: SplicedGroup, inner: SplicedGroup): SplicedGroup {
     baseTime: outer.baseTime,
     opacityScale: outer.opacityScale * inner.opacityScale,
     hasMotionBlur: outer.hasMotionBlur || inner.hasMotionBlur,
-    changesSize: outer.changesSize || inner.changesSize,
+    moves: outer.moves || inner.moves,
     jumpsBetween: (a, b) => outer.jumpsBetween(a, b) || inner.jumpsBetween(outer.remap(a), outer.remap(b)),
     path: outer.path + inner.path,
   }

@@ -24,8 +24,8 @@ export interface SplicedGroup {
   readonly opacityScale: number
   /** A precomp layer around has motion blur. */
   readonly hasMotionBlur: boolean
-  /** A precomp layer around is seen in several sizes in the course of time. */
-  readonly changesSize: boolean
+  /** A precomp layer around is seen in several places, sizes or angles in the course of time. */
+  readonly moves: boolean
   /** Whether a precomp layer around jumps between two times. */
   readonly jumpsBetween: (a: number, b: number) => boolean
   /** The precomp layers around, for caches that tell the copies of a layer apart. */

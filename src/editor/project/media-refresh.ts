@@ -10,9 +10,12 @@ import { rereadAssetMedia } from '../../media/import/import-media.ts'
 /** Of a long sequence, so many frames tell whether it was rendered anew. */
 const FRAMES_ASKED = 32
 
+/** Assets whose files were out of reach when last asked for, as on a drive that was taken off. */
+const outOfReach = new Set<string>()
+
 /**
  * Files that another program, or a render, writes anew can't be read any more as they were. This reads them again when
- * the user comes back to the window and when a render has ended. Answers what ends it.
+ * the user leaves the window or comes back to it, and when a render has ended. Answers what ends it.
  */
 export function keepMediaFresh(): () => void {
   const watchers = new AbortController()
@@ -20,7 +23,7 @@ export function keepMediaFresh(): () => void {
   const refresh = () => {
     last = last.then(refreshChangedMedia)
   }
-  window.addEventListener('focus', refresh, { signal: watchers.signal })
+  for (const event of ['blur', 'focus']) window.addEventListener(event, refresh, { signal: watchers.signal })
   const stopListening = ExportJobs.subscribe(({ jobs }, previous) => jobs.length < previous.jobs.length && refresh())
   return () => {
     watchers.abort()
@@ -30,14 +33,17 @@ export function keepMediaFresh(): () => void {
 
 export async function refreshChangedMedia(): Promise<void> {
   const linked = editorStore.getState().project.assets.filter(({ id }) => isAssetMediaLinked(id))
-  const changed = await Promise.all(linked.map(async (asset) => ((await isReadable(asset)) ? [] : [asset])))
+  // What was drawn while they were out of reach lacks them, also when they come back as they were.
+  const isAsBefore = async (asset: Asset) => (await isReadable(asset)) && !outOfReach.has(asset.id)
+  const changed = await Promise.all(linked.map(async (asset) => ((await isAsBefore(asset)) ? [] : [asset])))
   // One that is still being written is left for the next time.
   for (const asset of changed.flat()) await refreshAsset(asset).catch(() => {})
 }
 
 async function refreshAsset(asset: Asset) {
   const change = await rereadAssetMedia(asset)
-  if (!change) return
+  if (!change) return void outOfReach.add(asset.id)
+  const isBack = outOfReach.delete(asset.id)
   // A film that is only half written would cut its clips when the project is opened again, and for good.
   const isShorter = change.duration !== undefined && change.duration < (asset.duration ?? 0)
   const isTooShort = isShorter && wouldCutLayers(editorStore.getState().project, asset.id, change.duration)
@@ -47,7 +53,8 @@ async function refreshAsset(asset: Asset) {
     if (current) Object.assign(current, change)
   })
   const length = isTooShort ? ' It is now shorter than what layers show of it; they stay as they are.' : ''
-  showStatusMessage(`“${asset.name}” has changed on disk and was read again.${length}`)
+  const event = isBack ? 'can be read again' : 'has changed on disk and was read again'
+  showStatusMessage(`“${asset.name}” ${event}.${length}`)
 }
 
 async function isReadable({ id, sequence }: Asset): Promise<boolean> {

@@ -253,6 +253,30 @@ describe('the project panel', () => {
     globalThis.quorvel = undefined
   })
 
+  it('shows a file again after its drive was gone for a while', async () => {
+    const logo = await png('logo.png', 3)
+    let isThere = true
+    globalThis.quorvel = createFakeDesktopBridge({
+      openMediaFile: async () => (isThere ? logo : null),
+      getPathForFile: () => '/drive/logo.png',
+    }).bridge
+    await importFiles([logo])
+    const { objectUrl } = store().project.assets[0]!
+    isThere = false
+    outdate(logo)
+    await refreshChangedMedia()
+    expect(store().project.assets[0]!.objectUrl).toBe(objectUrl)
+    isThere = true
+    Reflect.deleteProperty(logo, 'slice')
+    // What couldn't read the old address has given it up.
+    await refreshChangedMedia()
+    const again = store().project.assets[0]!.objectUrl
+    expect(again).not.toBe(objectUrl)
+    await refreshChangedMedia()
+    expect(store().project.assets[0]!.objectUrl).toBe(again)
+    globalThis.quorvel = undefined
+  })
+
   it('leaves clips as they are while their file is shorter than before', async () => {
     const sound = async (seconds: number) => {
       const samples = Array.from({ length: 8000 * seconds }, () => 0)

@@ -2,6 +2,7 @@ import type { Asset } from '../../document/records/document-types.ts'
 import { showStatusMessage } from '../services/feedback/status-message.ts'
 import { changeDocumentWithoutUndo } from '../state/document-commit.ts'
 import { editorStore } from '../state/editor-store.ts'
+import { keepPlacesInAsset } from '../state/layers/picture-size.ts'
 import { wouldCutLayers } from '../state/layers/source-range.ts'
 import { ExportJobs } from '../services/export-jobs.ts'
 import { isAssetMediaLinked, readAssetMedia } from '../../media/asset-store/asset-media.ts'
@@ -50,7 +51,10 @@ async function refreshAsset(asset: Asset) {
   if (isTooShort) delete change.duration
   changeDocumentWithoutUndo((draft) => {
     const current = draft.project.assets.find(({ id }) => id === asset.id)
-    if (current) Object.assign(current, change)
+    if (!current) return
+    const { width, height } = current
+    Object.assign(current, change)
+    keepPlacesInAsset(draft.project, asset.id, { width, height })
   })
   const length = isTooShort ? ' It is now shorter than what layers show of it; they stay as they are.' : ''
   const event = isBack ? 'can be read again' : 'has changed on disk and was read again'

@@ -10,6 +10,7 @@ import { mediumOf } from '../../../document/records/value-predicates.ts'
 import { changeDocument } from '../document-commit.ts'
 import { compContainsComp, findComp, findLayer, getActiveComp } from '../document-lookups.ts'
 import { changeNames } from '../layer-change.ts'
+import { keepPlacesInPicture } from '../layers/picture-size.ts'
 import {
   clampLayerToSource,
   layerAssetId,
@@ -53,19 +54,19 @@ function addCompAsLayer(compId: string): string {
   return layer.id
 }
 
-/** Writes the source into a layer that can show it; answers the names of the old and the new one. */
+/** The old and the new source of a layer that can show it. */
 function sourceChange(layer: Layer, { kind, id }: LayerSource, project: Project) {
   const { props } = layer
   if (kind === 'comp') {
     const comp = findComp(project, id)
     const outer = getActiveComp(project)
     if (props.type !== 'precomp' || !comp || !outer || compContainsComp(project, outer.id, id)) return null
-    return { oldId: props.precomp.compId, oldName: findComp(project, props.precomp.compId)?.name, newName: comp.name }
+    return { oldId: props.precomp.compId, before: findComp(project, props.precomp.compId), now: comp }
   }
   const asset = project.assets.find((other) => other.id === id)
   const oldId = layerAssetId(layer)
   if (!asset || oldId === null || asset.type !== layer.type) return null
-  return { oldId, oldName: project.assets.find((other) => other.id === oldId)?.name, newName: asset.name }
+  return { oldId, before: project.assets.find((other) => other.id === oldId), now: asset }
 }
 
 function writeSource({ props }: Layer, id: string) {
@@ -103,11 +104,13 @@ function replaceLayerSource(layerId: string, source: LayerSource): boolean {
   const target = findLayer(comp, layerId)
   const change = target && !isLayerLockedInComp(target, comp) ? sourceChange(target, source, project) : null
   if (!change || change.oldId === source.id) return false
+  const { before, now } = change
   changeNames((draft) => {
     const layer = findLayer(draft, layerId)!
     writeSource(layer, source.id)
+    if (before) keepPlacesInPicture(layer, before, now)
     const others = comp!.layers.flatMap((other) => (other.id === layerId ? [] : other.name))
-    layer.name = nameWithSource(layer, change.oldName, change.newName, others)
+    layer.name = nameWithSource(layer, before?.name, now.name, others)
     keepLengthWithinSource(layer, project)
     clampLayerToSource(layer, project, 1 / draft.fps)
   })

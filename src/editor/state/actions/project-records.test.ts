@@ -1,5 +1,6 @@
 import { beforeEach, describe, expect, it } from 'vitest'
 import { staticProperty } from '../../../document/layers/layer-factory.ts'
+import { primitiveShapePath } from '../../../document/paths/primitive-shapes.ts'
 import type { Asset, Composition } from '../../../document/records/document-types.ts'
 import type { Tracker } from '../../../document/records/tracking-types.ts'
 import { editorStore } from '../editor-store.ts'
@@ -51,6 +52,32 @@ it('changes project items, and cuts layers to a shorter medium', () => {
   expect(layerNamed('video').outPoint).toBe(3)
   actions.undo()
   expect(layerNamed('video').outPoint).toBe(10)
+})
+
+it('keeps masks and trackers on the picture when a larger version of it comes, and leaves other pictures alone', () => {
+  actions.replaceAsset('clip', { width: 320, height: 180, fps: 25 })
+  const mask = actions.addMaskEffect('video')
+  const path = (size: number) => primitiveShapePath('rectangle', { x: size, y: 0 }, { x: size, y: size })
+  actions.setPropertyValue('video', `effects.${mask}.path`, path(10), 0)
+  actions.toggleStopwatch('video', `effects.${mask}.path`, 0)
+  actions.setPropertyValue('video', `effects.${mask}.path`, path(20), 1)
+  const tracker = actions.addTracker('video', { x: 80, y: 90 })
+  actions.writeTrackerSamples('video', tracker, { 0: { x: 80, y: 90, ok: true } })
+  const places = () => {
+    const { effects, props } = layerNamed('video')
+    const { trackers, sourceSize } = (props.type === 'video' && props.video.tracking) || {}
+    return [effects[0]!.params['path']!.keyframes.map(({ value }) => value), trackers![0]!.samples[0], sourceSize]
+  }
+  const before = places()
+  const twice = [[path(20), path(40)], { x: 160, y: 180, ok: true }, { x: 640, y: 360 }]
+  actions.replaceAsset('clip', { width: 640, height: 360 })
+  expect(places()).toEqual(twice)
+  actions.replaceAsset('clip', { width: 640, height: 640 })
+  expect(places()).toEqual(twice)
+  actions.undo()
+  actions.addAsset({ ...clip, id: 'proxy', width: 320, height: 180 })
+  actions.replaceLayerSource('video', { kind: 'asset', id: 'proxy' })
+  expect(places()).toEqual(before)
 })
 
 it('keeps one swatch for colours that look the same', () => {

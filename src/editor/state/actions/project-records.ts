@@ -5,6 +5,7 @@ import { changeDocument } from '../document-commit.ts'
 import { findComp } from '../document-lookups.ts'
 import { folderAncestors, MAX_FOLDER_DEPTH } from '../layers/folders.ts'
 import { changeKeepingParticleLives } from '../layers/particle-lives.ts'
+import { keepPlacesInAsset } from '../layers/picture-size.ts'
 import { clampProjectLayersToSources } from '../layers/source-range.ts'
 import { clampName, uniqueName } from '../names.ts'
 import { getState } from '../store-state.ts'
@@ -73,8 +74,9 @@ export const projectRecordActions: ProjectRecordActions = {
     changeDocument(({ project }) => {
       const asset = project.assets.find(({ id }) => id === assetId)
       if (!asset) return
-      const { duration } = asset
+      const { duration, width, height } = asset
       Object.assign(asset, copyRecord(patch))
+      keepPlacesInAsset(project, assetId, { width, height })
       if (asset.duration !== duration) clampProjectLayersToSources(project)
     }),
   createFolder,

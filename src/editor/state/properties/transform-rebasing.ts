@@ -29,14 +29,14 @@ function isIdentity(matrix: Affine2D | Mat4, identity: Affine2D | Mat4) {
   return matrix.every((value, index) => Math.abs(value - identity[index]!) <= 1e-9)
 }
 
-function changeValues<T extends PropertyValue>(property: AnimatedProperty<T>, change: (value: T) => T) {
+export function changeValues<T extends PropertyValue>(property: AnimatedProperty<T>, change: (value: T) => T) {
   property.value = change(plainRecord(property.value))
   if (property.keyframes.length === 0) return
   property.keyframes = plainRecord(property.keyframes).map((key) => ({ ...key, value: change(key.value) }))
 }
 
 /** Positions move with their tangents, so that a curved way keeps its form. */
-function changePositions(
+export function changePositions(
   property: AnimatedProperty<Vector>,
   movePoint: (point: Vector) => Vector,
   turnTangent: (tangent: Vector) => Vector,

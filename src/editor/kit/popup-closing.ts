@@ -18,8 +18,13 @@ export function usePopupClosing(
     const closeOnPress = ({ target }: Event) => {
       if (!contains(popupRef, target) && !contains(openerRef, target)) close()
     }
+    // Panels also scroll by themselves, as to an effect that was just added.
+    let isTurned = false
+    const noteWheel = () => {
+      isTurned = true
+    }
     const closeOnScroll = ({ target }: Event) => {
-      if (!contains(popupRef, target)) close()
+      if (isTurned && !contains(popupRef, target)) close()
     }
     const closeOnEscape = (event: KeyboardEvent) => {
       // While an input method composes, Escape gives up its candidate.
@@ -30,11 +35,13 @@ export function usePopupClosing(
     }
     const closeOnResize = () => close()
     window.addEventListener('pointerdown', closeOnPress, true)
+    window.addEventListener('wheel', noteWheel, { capture: true, passive: true })
     window.addEventListener('scroll', closeOnScroll, true)
     window.addEventListener('keydown', closeOnEscape, true)
     window.addEventListener('resize', closeOnResize)
     return () => {
       window.removeEventListener('pointerdown', closeOnPress, true)
+      window.removeEventListener('wheel', noteWheel, true)
       window.removeEventListener('scroll', closeOnScroll, true)
       window.removeEventListener('keydown', closeOnEscape, true)
       window.removeEventListener('resize', closeOnResize)

@@ -31,9 +31,11 @@ beforeEach(() => {
       <div
         className="area"
         tabIndex={0}
-        style={{ height: 500 }}
+        style={{ height: 500, overflow: 'auto' }}
         onContextMenu={(event) => openContextMenu(event, items)}
-      />
+      >
+        <div style={{ height: 900 }} />
+      </div>
       <ContextMenu />
     </>,
   )
@@ -77,17 +79,22 @@ it('holds a submenu open while the pointer cuts the corner to it, or clicks its 
   await mouse.moveTo({ x: 25, y: 105 })
 })
 
-it('closes on Escape, a press outside, a scroll behind it and a resize', async () => {
+it('closes on Escape, a press outside, a resize and when the user scrolls, not when a panel does so itself', async () => {
+  const area = document.querySelector('.area')!
   const closings = [
     () => userEvent.keyboard('{Escape}'),
     () => mouse.click({ x: 300, y: 480 }),
-    () => document.querySelector('.area')!.dispatchEvent(new Event('scroll')),
+    async () => {
+      await mouse.moveTo({ x: 300, y: 480 })
+      await mouse.wheel(0, 20)
+    },
     () => window.dispatchEvent(new Event('resize')),
   ]
   for (const close of closings) {
     await mouse.click({ x: 20, y: 100 }, 'right')
     await vi.waitFor(() => expect(menus()).toHaveLength(1))
-    menus()[0]!.dispatchEvent(new Event('scroll'))
+    area.scrollTop += 10
+    await redrawn()
     expect(menus()).toHaveLength(1)
     await close()
     await vi.waitFor(() => expect(menus()).toHaveLength(0))

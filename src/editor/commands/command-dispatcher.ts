@@ -1,3 +1,4 @@
+import { followFocusOrigin, isFocusedByKey } from '../kit/focus-origin.ts'
 import { isKeyForOthers } from '../kit/key-events.ts'
 import { handleMacTextFieldShortcut } from '../kit/clipboard/text-field-keys.ts'
 import { editorStore } from '../state/editor-store.ts'
@@ -11,9 +12,6 @@ import { isTextEntryElement } from '../state/text-entry.ts'
 
 /** The field in which a text layer is typed, by the label that the composition panel gives it. */
 const TEXT_FIELD = 'textarea[aria-label="Edit text layer content"]'
-
-/** Whether the focus came to its control by key. Once a key is pressed there, ":focus-visible" no longer tells. */
-let isFocusedByKey = false
 
 let pointer: { x: number; y: number } | null = null
 
@@ -34,10 +32,7 @@ export function installCommandDispatcher(): () => void {
   }
   window.addEventListener('pointermove', followPointer, { signal, capture: true, passive: true })
   window.addEventListener('pointerdown', followPointer, { signal, capture: true, passive: true })
-  const followFocus = ({ target }: FocusEvent) => {
-    isFocusedByKey = target instanceof Element && target.matches(':focus-visible')
-  }
-  window.addEventListener('focusin', followFocus, { signal, capture: true })
+  followFocusOrigin(signal)
   window.addEventListener('keydown', stayLast, { signal, capture: true })
   return () => {
     watchers.abort()
@@ -86,7 +81,7 @@ function rememberCaret() {
 
 /** While a text layer is typed, keys belong to its field, wherever a press took the focus. */
 function passToTextField(event: KeyboardEvent) {
-  const isForControl = isFocusedByKey && event.target !== document.body
+  const isForControl = isFocusedByKey() && event.target !== document.body
   if (isForControl || event.key === 'Tab' || isTextEntryElement(event.target)) return
   const field = document.querySelector<HTMLTextAreaElement>(TEXT_FIELD)
   if (!field) return

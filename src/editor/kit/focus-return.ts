@@ -1,4 +1,5 @@
 import { useLayoutEffect, useState, type RefObject } from 'react'
+import { isFocusedByKey, returnFocus } from './focus-origin.ts'
 
 /** A popup that was opened by key takes the focus, as it lies at the very end of the page. Comes after `useFocusReturn`. */
 export function useFocusAfterKey(popupRef: RefObject<HTMLElement | null>, first = ':scope') {
@@ -18,12 +19,13 @@ export function useFocusAfterKey(popupRef: RefObject<HTMLElement | null>, first 
 export function useFocusReturn(popupRef: RefObject<HTMLElement | null>) {
   // A control with `autoFocus` has the focus already when the effect runs.
   const [focusedAtOpening] = useState(() => document.activeElement)
+  const [wasByKey] = useState(isFocusedByKey)
   useLayoutEffect(() => {
     const popup = popupRef.current!
     const focusedBefore = popup.contains(document.activeElement) ? focusedAtOpening : document.activeElement
     return () => {
       if (popup.contains(document.activeElement) && focusedBefore instanceof HTMLElement)
-        focusedBefore.focus({ preventScroll: true })
+        returnFocus(focusedBefore, wasByKey)
     }
-  }, [popupRef, focusedAtOpening])
+  }, [popupRef, focusedAtOpening, wasByKey])
 }

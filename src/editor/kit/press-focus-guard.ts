@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { isFocusedByKey } from './focus-origin.ts'
 
 /**
  * Lets a control use the arrow keys only when it was reached by keyboard. After a press with the pointer they stay
@@ -25,7 +26,7 @@ function createPressFocusGuard(): PressFocusGuard {
     markBlur() {
       isPressed = false
     },
-    ownsArrowKeys: () => !isPressed,
+    ownsArrowKeys: () => !isPressed && isFocusedByKey(),
     releaseAfterDrag: (element) => element.blur(),
   }
 }

@@ -1,8 +1,10 @@
 import type { Asset } from '../../document/records/document-types.ts'
 import { forgetAudioAnalysis } from '../../sound/audio-analysis.ts'
 import {
+  type FoundMedia,
   getAssetObjectUrl,
   hasOldObjectUrl,
+  isAssetMediaLinked,
   keepFoundMedia,
   linkAssetMedia,
   notifyAssetMediaReplaced,
@@ -12,9 +14,14 @@ import {
 } from './asset-media.ts'
 
 /** Media that were replaced since the editor started, by asset and import key: undoing the change needs them again. */
-const replaced = new Map<string, Map<string, Blob>>()
+const replaced = new Map<string, Map<string, FoundMedia>>()
 /** Which media an asset of the above has stored at the moment. */
 const storedKeys = new Map<string, string>()
+
+async function presentMedia(assetId: string): Promise<FoundMedia | null> {
+  const blob = await readAssetMedia(assetId)
+  return blob && { blob, isOnDisk: isAssetMediaLinked(assetId) }
+}
 
 /** Puts other media in place of an asset's, which are kept for undo. */
 export async function replaceStoredMedia(
@@ -23,10 +30,10 @@ export async function replaceStoredMedia(
   newKey: string,
   isOnDisk = false,
 ): Promise<void> {
-  const earlier = await readAssetMedia(id)
+  const earlier = await presentMedia(id)
   if (isOnDisk) linkAssetMedia(id, media)
   else await storeAssetMedia(id, media)
-  if (earlier) replaced.set(id, (replaced.get(id) ?? new Map<string, Blob>()).set(importKey, earlier))
+  if (earlier) replaced.set(id, (replaced.get(id) ?? new Map<string, FoundMedia>()).set(importKey, earlier))
   storedKeys.set(id, newKey)
   notifyAssetMediaReplaced(id)
 }
@@ -61,9 +68,9 @@ export async function restoreReplacedMedia(assets: readonly Asset[]): Promise<{ 
     const wanted = media?.get(key)
     if (media && wanted && stored !== key) {
       // What lies there now belongs to a step that redo may bring back.
-      const current = await readAssetMedia(asset.id)
+      const current = await presentMedia(asset.id)
       if (current && stored !== undefined) media.set(stored, current)
-      await keepFoundMedia(asset.id, { blob: wanted, isOnDisk: Boolean(asset.filePath ?? asset.sequence?.dir) })
+      await keepFoundMedia(asset.id, wanted)
       storedKeys.set(asset.id, key)
       notifyAssetMediaReplaced(asset.id)
     }

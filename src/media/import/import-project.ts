@@ -2,7 +2,13 @@ import { generateId } from '../../base/ids.ts'
 import { DEFAULT_PROJECT_NAME } from '../../document/layers/layer-factory.ts'
 import type { Asset, Composition, Folder, Project } from '../../document/records/document-types.ts'
 import type { Layer } from '../../document/records/layer-types.ts'
-import { getAssetObjectUrl, keepFoundMedia, readAssetMedia, type FoundMedia } from '../asset-store/asset-media.ts'
+import {
+  getAssetObjectUrl,
+  isAssetMediaLinked,
+  keepFoundMedia,
+  readAssetMedia,
+  type FoundMedia,
+} from '../asset-store/asset-media.ts'
 
 interface ProjectImportResult {
   name: string
@@ -53,9 +59,9 @@ export async function reidentifyProject(
   }
 }
 
-async function keepMedia({ id, filePath, sequence }: Asset, newId: string, found?: FoundMedia): Promise<string | null> {
+async function keepMedia({ id }: Asset, newId: string, found?: FoundMedia): Promise<string | null> {
   const blob = found ? null : await readAssetMedia(id)
-  const media = found ?? (blob && { blob, isOnDisk: Boolean(filePath ?? sequence?.dir) })
+  const media = found ?? (blob && { blob, isOnDisk: isAssetMediaLinked(id) })
   if (!media) return null
   await keepFoundMedia(newId, media)
   return getAssetObjectUrl(newId)

@@ -8,6 +8,7 @@ import {
   readAssetMedia,
   storeAssetMedia,
 } from '../../../media/asset-store/asset-media.ts'
+import { replaceStoredMedia, restoreReplacedMedia } from '../../../media/asset-store/replaced-media.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { actions, openTestComp, testLayer } from '../../state/testing/test-store.ts'
 import { decodeProjectFile, encodeProjectFile } from '../project-file/project-payload.ts'
@@ -62,6 +63,9 @@ it('leaves the media of a project alone that began with it and is read at the sa
   actions.addAsset(logo!)
   await saveStartupProject(project())
   await startNewProject()
+  // Other media were put in their place, and that was undone.
+  await replaceStoredMedia(project().assets[0]!, new Blob(['other']), 'other', true)
+  await restoreReplacedMedia(project().assets)
   const file = await encodeProjectFile(project(), { filePath: '/jobs/a.qvel' })
   await deleteAssetMedia(project().assets[0]!.id)
   const opened = await decodeProjectFile(file, { filePath: '/jobs/a.qvel' })

@@ -151,7 +151,9 @@ function createWorkletUnit(
 function createWorklet(graph: BaseAudioContext, name: string, processorOptions: object): AudioWorkletNode | null {
   if (!hasAudioProcessors(graph)) return null
   try {
-    return new AudioWorkletNode(graph, name, { outputChannelCount: [2], processorOptions })
+    // Of surround sound, processors would hear only the first two channels, and no voice.
+    const heard = { channelCount: 2, channelCountMode: 'clamped-max' } as const
+    return new AudioWorkletNode(graph, name, { ...heard, outputChannelCount: [2], processorOptions })
   } catch {
     return null
   }

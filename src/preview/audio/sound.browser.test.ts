@@ -360,6 +360,11 @@ describe('rendered samples', () => {
     expect(largestGap(between(keyed, 1.1, 2), between(steady, 1.1, 2))).toBeGreaterThan(0.01)
   })
 
+  it.each(['audio-pitch', 'audio-bitcrusher'])('have the voice of surround sound with %s', async (id) => {
+    const samples = await withEffect(soundInChannel(2, 6, [0.2, 0.2]), id, { bits: staticProperty(16) })
+    expect(samples[RATE]).toBeCloseTo(0.2 * Math.SQRT1_2, 3)
+  })
+
   it('echo in time', async () => {
     const click = wave(2, (time) => (time === 0 ? 0.5 : 0))
     const params = { time: staticProperty(450), feedback: staticProperty(50), mix: staticProperty(50) }

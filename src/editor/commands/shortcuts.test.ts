@@ -92,6 +92,12 @@ describe('shortcuts', () => {
     expect([stored(), shortcuts.bindingsFor('tools.puppet')]).toEqual([null, ['KeyP']])
   })
 
+  it('that are a command’s own again leave the one that had taken them', () => {
+    shortcuts.assignShortcut('timeline.split', 'Mod+KeyD')
+    shortcuts.resetShortcut('edit.duplicate')
+    expect(['edit.duplicate', 'timeline.split'].map((id) => shortcuts.bindingsFor(id))).toEqual([['Mod+KeyD'], []])
+  })
+
   it('of a step are its own with Shift too, until another command is given those very keys', () => {
     const conflict = (binding: string) => shortcuts.findShortcutConflict('edit.undo', binding)?.id
     expect(['Shift+PageDown', 'Shift+ArrowUp', 'Shift+Home'].map(conflict)).toEqual([

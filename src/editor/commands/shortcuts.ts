@@ -93,14 +93,18 @@ export function setShortcutBinding(id: string, binding: KeyBinding, slot = 0): v
   writeShortcutOverride(id, slot < rest.length ? rest.with(slot, binding) : [...rest, binding])
 }
 
-/** As `setShortcutBinding`, and no other command keeps the binding. */
-export function assignShortcut(id: string, binding: KeyBinding, slot = 0): void {
-  for (const other of holdersOf(binding, id)) {
+function takeBindingFrom(holders: readonly ShortcutCommand[], binding: KeyBinding) {
+  for (const { id } of holders) {
     writeShortcutOverride(
-      other.id,
-      bindingsFor(other.id).filter((held) => held !== binding),
+      id,
+      bindingsFor(id).filter((held) => held !== binding),
     )
   }
+}
+
+/** As `setShortcutBinding`, and no other command keeps the binding. */
+export function assignShortcut(id: string, binding: KeyBinding, slot = 0): void {
+  takeBindingFrom(holdersOf(binding, id), binding)
   setShortcutBinding(id, binding, slot)
 }
 
@@ -109,8 +113,13 @@ export function removeShortcutBinding(id: string, index: number): void {
   if (index in bindings) writeShortcutOverride(id, bindings.toSpliced(index, 1))
 }
 
+/** Commands that were given its keys since lose them; some share theirs from the start. */
 export function resetShortcut(id: string): void {
   writeShortcutOverride(id, null)
+  for (const binding of bindingsFor(id)) {
+    const isNewHolder = ({ defaultBindings }: ShortcutCommand) => !defaultBindings.includes(binding)
+    takeBindingFrom(holdersOf(binding, id).filter(isNewHolder), binding)
+  }
 }
 
 export function resetAllShortcuts(): void {

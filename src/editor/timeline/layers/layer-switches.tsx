@@ -122,7 +122,7 @@ const EXACT_GEOMETRY =
 
 const CONTINUOUS_TITLES = {
   precomp: {
-    on: "Continuous Rasterization: on, collapsed into the parent, so it stays sharp when scaled (layer effects and masks are ignored). Its 3D layers use this comp's camera; any camera inside the precomp is ignored",
+    on: "Continuous Rasterization: on, collapsed into the parent, so it stays sharp when scaled (layer effects, masks and mattes are ignored). Its 3D layers use this comp's camera; any camera inside the precomp is ignored",
     off: "Continuous Rasterization: off, the precomp renders to its own buffer, which softens when scaled up. Its 3D layers use the precomp's own camera; turning this on switches them to this comp's camera",
   },
   vector: {

@@ -5,7 +5,7 @@ import type { DesktopBridge } from '../../../bridge/desktop-bridge.ts'
 import { createFakeDesktopBridge } from '../../../bridge/testing/fake-desktop-bridge.ts'
 import { createProject } from '../../../document/layers/layer-factory.ts'
 import type { Asset, Project } from '../../../document/records/document-types.ts'
-import { storeAssetMedia } from '../../../media/asset-store/asset-media.ts'
+import { linkAssetMedia, storeAssetMedia } from '../../../media/asset-store/asset-media.ts'
 import { readProjectFile } from '../project-file/project-payload.ts'
 import { packProject } from './pack-project.ts'
 import { packageBaseName } from './package-names.ts'
@@ -89,6 +89,30 @@ it('gives every medium a file of its own, under which the unpacked project finds
   const { media } = await readProjectFile(unpacked('Cut/Cut.qvel'), { filePath: '/elsewhere/Cut/Cut.qvel' })
   const found = await Promise.all(assets.map(async ({ id }) => media.get(id)?.blob.text()))
   expect(found).toEqual(['first', 'second', 'device', 'film', 'abbb'])
+})
+
+it('packs a file once that several assets show, as after other versions of the project were imported', async () => {
+  const film = { filePath: '/films/clip.mp4', importKey: 'file:4:x' }
+  const smoke = {
+    importKey: 'sequence:1,3',
+    sequence: { fps: 24, sizes: [1, 3], mime: 'image/png', dir: '/films/smoke', files: ['1.png', '2.png'] },
+  }
+  const assets = await Promise.all([
+    asset('clip', null, '', film),
+    asset('clip again', null, '', film),
+    asset('part of it', null, '', { ...film, importKey: 'file:4:y' }),
+    asset('smoke', null, '', smoke),
+    asset('smoke again', null, '', smoke),
+  ])
+  for (const { id, sequence } of assets) linkAssetMedia(id, new Blob([sequence ? 'abbb' : 'film']))
+  useHost()
+  await packProject(projectWith({ assets }))
+  const files = unzipSync(new Uint8Array(await new Blob(parts).arrayBuffer()))
+  expect(Object.keys(files)).toHaveLength(5)
+  useHost({ openMediaFile: async (path) => new File([new Uint8Array(files[path.slice(1)]!)], 'file') })
+  const { media } = await readProjectFile(new Uint8Array(files['Cut/Cut.qvel']!), { filePath: '/Cut/Cut.qvel' })
+  const found = await Promise.all(assets.map(async ({ id }) => media.get(id)?.blob.text()))
+  expect(found).toEqual(['film', 'film', 'film', 'abbb', 'abbb'])
 })
 
 it.each<[string, () => Promise<Partial<Project>>]>([

@@ -1,6 +1,6 @@
 import { PROJECT_EXTENSION } from '../../../bridge/app-config.ts'
 import type { Asset, Project } from '../../../document/records/document-types.ts'
-import { readAssetMedia } from '../../../media/asset-store/asset-media.ts'
+import { isAssetMediaLinked, readAssetMedia } from '../../../media/asset-store/asset-media.ts'
 import { openDesktopFile } from '../../../media/asset-store/desktop-paths.ts'
 import {
   readSequenceFromDisk,
@@ -28,22 +28,44 @@ export async function collectPackageEntries(project: Project, name: string): Pro
   const add = (path: string, data: Blob, isStored: boolean) => entries.push({ path: `${top}/${path}`, data, isStored })
   const packageRefs: PackageRefs = { mediaPaths: {}, sequences: {} }
   const used = new Set<string>()
-  for (const asset of project.assets.filter(({ sequence }) => sequence)) {
+  const twins = twinsOf(project.assets)
+  const assets = project.assets.filter(({ id }) => !twins.has(id))
+  for (const asset of assets.filter(({ sequence }) => sequence)) {
     const frames = await readPackageSequenceFrames(asset)
     const folder = takeUniqueName(packageAssetStem(asset), '', used)
     const files = sequenceFrameNames(folder, frames.length, sequenceFrameExtension(asset.sequence!.mime))
     for (const [index, frame] of frames.entries()) add(`assets/${folder}/${files[index]}`, frame, true)
     packageRefs.sequences[asset.id] = { dir: `assets/${folder}`, files }
   }
-  for (const asset of project.assets.filter(({ sequence }) => !sequence)) {
+  for (const asset of assets.filter(({ sequence }) => !sequence)) {
     const media = await readPackageMedia(asset)
     const path = `assets/${packageAssetFileName(asset, media.type, used)}`
     add(path, media, true)
     packageRefs.mediaPaths[asset.id] = { path, mime: media.type }
   }
+  for (const [id, twin] of twins) {
+    const { mediaPaths, sequences } = packageRefs
+    if (mediaPaths[twin]) mediaPaths[id] = mediaPaths[twin]
+    else sequences[id] = sequences[twin]!
+  }
   for (const [path, file] of packageColorFiles(project)) add(`color-management/${path}`, file, false)
   add(`${top}.${PROJECT_EXTENSION}`, new Blob([await encodeProjectFile(project, { packageRefs })]), false)
   return entries
+}
+
+/** Assets that show the same files on the user's disk as an earlier one, which they lead to, by their ids. */
+function twinsOf(assets: readonly Asset[]): Map<string, string> {
+  const first = new Map<string, string>()
+  const twins = new Map<string, string>()
+  for (const asset of assets) {
+    const place = isAssetMediaLinked(asset.id) && (sequenceSourceOf(asset) ?? asset.filePath)
+    if (!place || !asset.importKey) continue
+    const key = JSON.stringify([place, asset.importKey])
+    const twin = first.get(key)
+    if (twin) twins.set(asset.id, twin)
+    else first.set(key, asset.id)
+  }
+  return twins
 }
 
 /** A linked file that was moved or changed since it was opened still has its size, but gives no bytes. */

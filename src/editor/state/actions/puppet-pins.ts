@@ -7,8 +7,9 @@ import { findActiveLayer } from '../document-lookups.ts'
 import { changeLayer } from '../layer-change.ts'
 import { applicableDefinition } from '../layers/effect-copies.ts'
 import { appendEffects } from '../layers/effect-order.ts'
+import { changeKeyValue } from '../properties/handle-reach.ts'
 import { insertKeyframeKeepingCurve } from '../properties/keyframe-insertion.ts'
-import { keyframeAt } from '../properties/property-access.ts'
+import { keyframeIndexAt } from '../properties/property-access.ts'
 import { takeShownKeyframe } from '../properties/shown-keyframe.ts'
 import { hasFiniteNumbers, writeValue } from '../properties/value-edits.ts'
 import { getState } from '../store-state.ts'
@@ -51,10 +52,10 @@ export function writePinPosition(
   const pin = effect.params[pinId]
   if (!pin) return
   takeShownKeyframe(pin, time)
-  const key = keyframeAt(pin, time)
-  if (!key && pin.keyframes.length > 0) {
-    insertKeyframeKeepingCurve(layer, `effects.${effect.id}.${pinId}`, time, position)
-  } else writeValue(key ?? pin, position)
+  const index = keyframeIndexAt(pin, time)
+  if (index >= 0) changeKeyValue(pin, index, position)
+  else if (pin.keyframes.length === 0) writeValue(pin, position)
+  else insertKeyframeKeepingCurve(layer, `effects.${effect.id}.${pinId}`, time, position)
 }
 
 function newPuppet(layer: Layer): EffectInstance | null {

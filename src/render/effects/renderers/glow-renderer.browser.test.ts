@@ -97,6 +97,18 @@ describe('Glow', () => {
     },
   )
 
+  it('stays round everything else when one pixel is too bright to be held', () => {
+    const lamps = (flash: number) =>
+      picture(200, 20, (x, y) =>
+        x > 180 ? [3, 3, 3, 1] : x === 9 && y === 9 ? [flash, flash, flash, 1] : [0, 0, 0, 1],
+      )
+    const [beside = 0, withFlash = 0] = [0, 1e4].map(
+      (flash) => pixelAt(glow(lamps(flash), { radius: 24 })!, 176, 10)[0],
+    )
+    expect(beside).toBeGreaterThan(0.1)
+    expect(withFlash).toBeGreaterThanOrEqual(beside)
+  })
+
   it('keeps light that is brighter than white, and changes nothing without intensity', () => {
     const bright = picture(4, 4, () => [6, 0.5, -0.1, 1])
     const [red, green, blue] = pixelAt(glow(bright, { intensity: 1e-9 })!, 1, 1)

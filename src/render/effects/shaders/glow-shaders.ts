@@ -47,6 +47,8 @@ void main() {
   float knee = U_PARAMS0.y;
   float soft = clamp(brightness - threshold + knee, 0.0, 2.0 * knee);
   float share = max(brightness - threshold, soft * soft / (4.0 * knee)) / max(brightness, 1e-5);
+  // Infinite light, which is what pictures of 16 bits make of more, would put out all of the glow.
+  share *= min(1.0, 65504.0 / max(brightness, 1.0));
   outColor = storedLight(light * c.a * share);
 }
 `

@@ -4,6 +4,7 @@ import { staticProperty } from '../../../document/layers/layer-factory.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import type { AnimatedProperty } from '../../../document/records/property-types.ts'
+import type { VideoTracking } from '../../../document/records/tracking-types.ts'
 import type { Vector } from '../../../document/records/value-types.ts'
 import { installEffectCatalogue } from '../../effects/catalogue/builtin-effects.ts'
 import { effect } from '../../testing/layer-effects.ts'
@@ -86,6 +87,27 @@ describe('motion blur', () => {
     const ghosts = effect('ghosts', { echoTime: -320, numEchoes: 1 })
     const echoed = draw([{ ...moved, effects: [ghosts] }], blurred(), 0.4)
     expect(echoed).toEqual([...smeared, 0, ...smeared, 0])
+  })
+
+  it('moves evenly with a point that is tracked in a film, or past a camera that follows it', () => {
+    const samples = Array.from({ length: 20 }, (_, frame) => [frame, { x: frame, y: 0, ok: true }])
+    const tracking = { fps: 25, trackers: [{ id: 'point', samples: Object.fromEntries(samples) }] }
+    const film = { ...centered('video', size), id: 'film', visible: false }
+    if (film.props.type === 'video') film.props.video.tracking = tracking as unknown as VideoTracking
+    const follow = { parentId: 'film', parentTrackerId: 'point' }
+    const at = (x: number, y: number) => ({ position: staticProperty({ x, y }) })
+    const follower = transformed(
+      box(size, { size: { x: 4, y: 4 }, color: white, motionBlur: true, ...follow }),
+      at(-6, 0),
+    )
+    const smeared = [0, 64, 191, 255, 255, 191, 64]
+    expect(draw([follower, film], blurred()).slice(0, 7)).toEqual(smeared)
+
+    const rig = { ...transformed(centered('shape', size, { nullLayer: true }), at(-10, 0)), id: 'rig', ...follow }
+    const position = staticProperty({ x: 8, y: 2, z: -defaultCameraZoom(16) })
+    const camera = { ...transformed(centered('camera', size), { position }), parentId: 'rig' }
+    const card = inSpace(box(size, { at: { x: 2, y: 0 }, size: { x: 4, y: 4 }, color: white, motionBlur: true }), {})
+    expect(draw([camera, card, rig, film], blurred()).slice(0, 7)).toEqual(smeared)
   })
 
   it('blurs the borders of a moving adjustment layer', () => {

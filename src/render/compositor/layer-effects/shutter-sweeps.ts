@@ -1,4 +1,5 @@
 import { isSameValue } from '../../../base/same-value.ts'
+import { withinFrame } from '../../../document/evaluation/time-remap.ts'
 import { layerPlaneHomography } from '../../../document/geometry/camera-projection.ts'
 import type { CameraView } from '../../../document/records/geometry-types.ts'
 import type { LayerJob } from '../../content/raster/layer-job.ts'
@@ -25,14 +26,14 @@ interface SweepTimes {
   layer: readonly number[]
   /** When the camera is looked through; as many. */
   camera: readonly number[]
-  /** When stabilised footage is taken. */
+  /** When the pictures of films are taken. */
   footage: number
 }
 
 /** The layer as the camera sees it while the shutter is open. Null when no sample needs a projection. */
 export function projectSamples(
   engine: EngineContext,
-  { state, comp }: LayerJob,
+  { state, comp, time: frameTime }: LayerJob,
   times: SweepTimes,
 ): ProjectedSample[] | null {
   if (!state.world || engine.scope.groupMatrix) return null
@@ -40,7 +41,8 @@ export function projectSamples(
   const samples = times.layer.flatMap((time, index): ProjectedSample[] => {
     const job = { state: reEval(state, comp, time, times.footage), comp, time }
     if (!job.state.world) return []
-    const camera = projection.cameraAt(comp, times.camera[index]!)
+    const cameraTime = times.camera[index]!
+    const camera = withinFrame(frameTime, cameraTime, () => projection.cameraAt(comp, cameraTime))
     return [{ job, camera, plan: projection.planOf(job, () => camera) }]
   })
   return samples.some(({ plan }) => plan) ? samples : null

@@ -8,11 +8,14 @@ import { interpolateKeyframesForPath } from '../../../document/evaluation/keyfra
 import type { ValueRange } from '../../../document/records/layer-properties.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import type { AnimatedProperty } from '../../../document/records/property-types.ts'
+import { isGradientPaint } from '../../../document/records/value-predicates.ts'
 import type { PropertyValue } from '../../../document/records/value-types.ts'
 import { onAudioAnalysisReady } from '../../../sound/audio-analysis.ts'
 import { useOnScreen, useStoreWhenOnScreen } from '../../kit/on-screen.ts'
+import { paintOfSlot } from '../../state/actions/paint.ts'
 import { getActiveComp, findLayer } from '../../state/document-lookups.ts'
 import type { EditorStoreState } from '../../state/editor-store-types.ts'
+import { paintSlotOfPath } from '../../state/properties/matching-properties.ts'
 import { getPropertyAtPath, isHoldOnlyProperty } from '../../state/properties/property-access.ts'
 import { parseModifierPath } from '../../state/properties/property-paths.ts'
 import { panelTime } from './panel-time.ts'
@@ -60,6 +63,12 @@ function displayedValue(
   return evaluateProperty(property, time, { comp, assets, compositions, targetLayer: layer, targetPath: path })
 }
 
+/** Whether a gradient, which has no keyframes, shows in place of the colour. */
+function isUnderGradient(layer: Layer, path: string): boolean {
+  const slot = paintSlotOfPath(path)
+  return slot !== undefined && isGradientPaint(paintOfSlot(layer, slot) ?? undefined)
+}
+
 function readProperty(
   state: EditorStoreState,
   layer: Layer,
@@ -71,7 +80,8 @@ function readProperty(
   if (!record) return null
   const isHoldOnly = isHoldOnlyProperty(layer, path)
   const property = withHeldKeys(record, isHoldOnly)
-  const isAnimatable = mayAnimate && canKeyframePath(layer, path)
+  const isMoved = property.keyframes.length > 0 || (property.modifiers?.length ?? 0) > 0
+  const isAnimatable = mayAnimate && canKeyframePath(layer, path) && (isMoved || !isUnderGradient(layer, path))
   const rawValue = isAnimatable ? interpolateKeyframesForPath(property, time, path) : property.value
   const hasModifiers = (property.modifiers?.length ?? 0) > 0
   return {

@@ -147,6 +147,18 @@ it('shows nothing when the search is for something else, and no change while dis
   expect(valueOf('a', 'transform.opacity')).toBe(100)
 })
 
+it('has no stopwatch for a colour in whose place a gradient shows, unless it is animated', async () => {
+  const ends = { start: { x: 0, y: 0 }, end: { x: 1, y: 0 } }
+  actions.setLayerPaint('a', 'fill', { type: 'linear', stops: [], ...ends })
+  show('props.shape.fill')
+  expect(button('Enable animation for Value')).toBeNull()
+  actions.addOrUpdateKeyframe('a', 'props.shape.fill', 0)
+  await expect.poll(() => button('Disable animation for Value')).not.toBeNull()
+  actions.toggleStopwatch('a', 'props.shape.fill', 0)
+  actions.setLayerPaint('a', 'fill', null)
+  await expect.poll(() => button('Enable animation for Value')).not.toBeNull()
+})
+
 it('keeps the blend mode that was tried out only when it is chosen', async () => {
   show('blendMode')
   const menu = () => document.querySelector<HTMLElement>('[role="combobox"]')!

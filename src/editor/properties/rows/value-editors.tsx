@@ -10,10 +10,9 @@ import type { Color, PathValue, PropertyValue } from '../../../document/records/
 import { useStoreWhenOnScreen } from '../../kit/on-screen.ts'
 import { ScrubField } from '../../kit/scrub-field/scrub-field.tsx'
 import { findActiveLayer } from '../../state/document-lookups.ts'
-import type { PaintSlot } from '../../state/editor-store-types.ts'
 import { editorStore, type EditorState } from '../../state/editor-store.ts'
 import { multiEditTargets } from '../../state/multi-edit/multi-edit-targets.ts'
-import { PAINT_SLOT_PATHS } from '../../state/properties/matching-properties.ts'
+import { paintSlotOfPath } from '../../state/properties/matching-properties.ts'
 import { shownPaint } from '../color/layer-paint.ts'
 import { readEffectPaint } from '../color/paint-editor/effect-paint.ts'
 import { ColorSwatch, type SwatchPaint } from './color-swatch.tsx'
@@ -107,13 +106,10 @@ function PathSize({ reading }: ValueEditorProps) {
   return <span className={styles.note}>{countPathVertices(reading.rawValue as PathValue)} pts</span>
 }
 
-const slotOfPath = (path: string) =>
-  (Object.keys(PAINT_SLOT_PATHS) as PaintSlot[]).find((slot) => PAINT_SLOT_PATHS[slot] === path)
-
 /** The gradient, or lack of paint, that shows in place of the colour; null for a plain colour. */
 function readPaint(state: EditorState, { layerId, path }: PropertyRowProps): SwatchPaint | null {
   const layer = findActiveLayer(state.project, layerId)
-  const slot = slotOfPath(path)
+  const slot = paintSlotOfPath(path)
   if (!layer) return null
   if (slot) return shownPaint(layer, slot)
   const paint = readEffectPaint(layer, path, panelTime(state))
@@ -124,7 +120,7 @@ function ColorEditor(props: ValueEditorProps) {
   const { layerId, path, label, disabled } = props.row
   const paint = useStoreWhenOnScreen((state) => readPaint(state, props.row), false, isSameValue)
   const color = props.reading.displayedValue as Color
-  const prop = slotOfPath(path)
+  const prop = paintSlotOfPath(path)
   if (!prop) return <ParameterSwatch {...props} paint={paint} />
   return <PaintSwatchButton {...{ layerId, prop, label, color, paint, disabled }} />
 }

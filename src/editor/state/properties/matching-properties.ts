@@ -15,6 +15,9 @@ export const PAINT_SLOT_PATHS: Readonly<Record<PaintSlot, string>> = {
   textStroke: 'props.text.stroke',
 }
 
+export const paintSlotOfPath = (path: string): PaintSlot | undefined =>
+  (Object.keys(PAINT_SLOT_PATHS) as PaintSlot[]).find((slot) => PAINT_SLOT_PATHS[slot] === path)
+
 /** The effect of the same kind that stands at the same place among its kind. */
 export function matchingEffect(from: Layer, effectId: string, to: Layer): EffectInstance | null {
   const effect = from.effects.find(({ id }) => id === effectId)

@@ -1,10 +1,14 @@
 import { afterEach, beforeAll, expect, it, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { followFocusOrigin } from '../../kit/focus-origin.ts'
 import { mount, mouse, unmount } from '../../kit/testing/browser-input.ts'
 import type { LinkOption } from './link-options.ts'
 import { LinkPicker } from './link-picker.tsx'
 
-beforeAll(() => page.viewport(1000, 600))
+beforeAll(async () => {
+  followFocusOrigin(new AbortController().signal)
+  await page.viewport(1000, 600)
+})
 afterEach(unmount)
 
 const OPTIONS: readonly LinkOption[] = [
@@ -42,13 +46,14 @@ it('says how the layer is linked, and asks for its options only when it opens', 
   expect(option('Logo').getAttribute('aria-selected')).toBe('true')
 })
 
-it('chooses by pointer, through the submenu of a layer with several ways', async () => {
+it('chooses by pointer, through the submenu of a layer with several ways, and then leaves the arrow keys alone', async () => {
   show('')
   await mouse.click(button())
   await mouse.moveTo(option('Film'))
   await expect.poll(() => option('Trackers')).toBeDefined()
   await mouse.click(option('Trackers'))
   expect(onChange).toHaveBeenCalledExactlyOnceWith('film::trackers')
+  await userEvent.keyboard('{ArrowDown}')
   expect(document.querySelector('[role="listbox"]')).toBeNull()
 })
 
@@ -73,7 +78,7 @@ it('opens a long list with the linked layer in view', async () => {
 
 it('chooses by keys, and closes with Escape', async () => {
   show('a')
-  button().focus()
+  await userEvent.keyboard('{Tab}')
   await userEvent.keyboard('{ArrowDown}{ArrowDown}{ArrowRight}{ArrowDown}{ArrowLeft}{ArrowUp}{Enter}')
   expect(onChange).toHaveBeenCalledExactlyOnceWith('a')
   expect(document.activeElement).toBe(button())

@@ -1,5 +1,6 @@
 import { ChevronDown } from 'lucide-react'
 import { useId, useRef, useState, type KeyboardEvent } from 'react'
+import { isFocusedByKey } from '../../kit/focus-origin.ts'
 import { keepPointerEvents } from '../../kit/popup-owner.ts'
 import { LinkList } from './link-list.tsx'
 import { chosenLabel, type LinkOption } from './link-options.ts'
@@ -35,7 +36,8 @@ export function LinkPicker(props: LinkPickerProps) {
   }
 
   function openByKey(event: KeyboardEvent) {
-    if (!['ArrowDown', 'Enter', ' '].includes(event.key)) return
+    // After a choice with the pointer, arrow keys nudge layers again.
+    if (!isFocusedByKey() || !['ArrowDown', 'Enter', ' '].includes(event.key)) return
     event.preventDefault()
     event.stopPropagation()
     open()

@@ -1,5 +1,6 @@
 import type { PassUniforms } from '../../../document/effects/effect-types.ts'
-import { applyAffine2D, multiplyAffine2D } from '../../../document/geometry/affine-2d.ts'
+import { applyAffine2D, invertAffine2D, multiplyAffine2D } from '../../../document/geometry/affine-2d.ts'
+import { type Bounds, EVERYWHERE, growBounds, mapBounds } from '../../../document/geometry/bounds.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { Affine2D } from '../../../document/records/geometry-types.ts'
 import type { Rect, Vec2 } from '../../../document/records/value-types.ts'
@@ -30,6 +31,16 @@ export function bufferMatrix(space: Space, matrix: Affine2D): Affine2D {
   if (!space.padOffset) return scaled
   const [a, b, c, d, e, f] = scaled
   return [a, b, c, d, e + space.padOffset.x, f + space.padOffset.y]
+}
+
+/** In pixels: what is read round those that are seen. */
+const READ_AROUND = 2
+
+/** The part of a layer's plane that the buffer shows, in layer pixels. */
+export function seenBounds(scope: Pick<DrawScope, 'width' | 'height'> & Space, matrix: Affine2D): Bounds {
+  const toLayer = invertAffine2D(bufferMatrix(scope, matrix))
+  const buffer = { minX: 0, minY: 0, maxX: scope.width, maxY: scope.height }
+  return toLayer ? mapBounds(toLayer, growBounds(buffer, READ_AROUND, READ_AROUND)) : EVERYWHERE
 }
 
 const NOWHERE: Affine2D = [0, 0, 0, 0, 0, 0]

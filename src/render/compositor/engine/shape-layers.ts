@@ -5,7 +5,15 @@ import { effectivePath, needsPainting, readShapeLook, type ShapeLook } from '../
 import type { Drawing } from '../passes/drawing.ts'
 import { type PlainShapeKind, shapeDrawing } from '../passes/shape-pass.ts'
 import type { GradientShapeSpec } from '../raster/raster-types.ts'
-import { baseUniforms, bufferMatrix, footprintOf, inverseForPass, opaqueFootprint, quadOf } from './buffer-space.ts'
+import {
+  baseUniforms,
+  bufferMatrix,
+  footprintOf,
+  inverseForPass,
+  opaqueFootprint,
+  quadOf,
+  seenBounds,
+} from './buffer-space.ts'
 import { contentDrawing } from './content-drawing.ts'
 import type { EngineContext } from './engine-context.ts'
 import { rasterKey } from './layer-space.ts'
@@ -20,14 +28,15 @@ export function shapeLayerDrawing(engine: EngineContext, job: LayerJob): Drawing
   const path = effectivePath(state, look)
   const key = rasterKey(engine, state)
   const scale = outlineScale(engine, job)
+  const seen = seenBounds(engine.scope, state.matrix)
   const filter = { isNearest: state.layer.rasterize === false }
   if (path) {
-    const raster = engine.parts.shapes.get(key, { ...outlineOf(look), path }, scale)
+    const raster = engine.parts.shapes.get(key, { ...outlineOf(look), path }, scale, seen)
     return raster && contentDrawing(engine, job, raster, filter)
   }
   if (look.kind === 'path') return null
   if (!needsPainting(look)) return plainShapeDrawing(engine, job, look, look.kind)
-  const raster = engine.parts.gradientShapes.get(key, gradientSpec(look, look.kind), scale)
+  const raster = engine.parts.gradientShapes.get(key, gradientSpec(look, look.kind), scale, seen)
   return raster && contentDrawing(engine, job, raster, filter)
 }
 
@@ -82,7 +91,8 @@ export function solidLayerDrawing(engine: EngineContext, job: LayerJob): Drawing
   const look: ShapeLook = { ...PLAIN_RECTANGLE, size, fill, fillPaint: props.solid.colorPaint }
   if (!isGradientPaint(look.fillPaint)) return plainShapeDrawing(engine, job, look, 'rectangle')
   const spec = gradientSpec(look, 'rectangle')
-  const raster = engine.parts.gradientShapes.get(rasterKey(engine, state), spec, outlineScale(engine, job))
+  const seen = seenBounds(engine.scope, state.matrix)
+  const raster = engine.parts.gradientShapes.get(rasterKey(engine, state), spec, outlineScale(engine, job), seen)
   return raster && contentDrawing(engine, job, raster)
 }
 

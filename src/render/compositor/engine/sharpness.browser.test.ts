@@ -1,9 +1,11 @@
 import { expect, it } from 'vitest'
 import { defaultCameraZoom } from '../../../document/geometry/camera-projection.ts'
 import { staticProperty } from '../../../document/layers/layer-factory.ts'
-import type { Layer, ShapeProps } from '../../../document/records/layer-types.ts'
+import { cornerVertex } from '../../../document/paths/path-model.ts'
+import type { CharacterStyle, EffectInstance, Layer, ShapeProps } from '../../../document/records/layer-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { createFrameTrials } from '../../testing/frame-trials.ts'
+import { effect } from '../../testing/layer-effects.ts'
 import { differentPixels, type Picture, pixelAt } from '../../testing/pass-bench.ts'
 import {
   centered,
@@ -107,6 +109,51 @@ it.each([50, 80, 109, 130])('a title at %d percent is as sharp as one of that si
   const drawn = await renderScene(scene(160, 80, [scaled]))
   const wanted = await renderScene(scene(160, 80, [own]))
   expect(contrastOf(drawn) / contrastOf(wanted)).toBeGreaterThan(0.85)
+})
+
+const FADED_LETTERS = [
+  effect('text-random-letter', { mode: 1, waveWidth: 5, opacity: 100 }),
+  effect('text-tracking', { amount: 10 }),
+]
+const OUTLINE = { strokeWidth: 3, strokeColor: { ...BLUE, a: 0.5 }, strokePosition: 'outside' } as const
+
+/** Lines that are all alike, the middle one in the middle of the frame when `moved` by nothing. */
+function roll(
+  line: string,
+  count: number,
+  moved: number,
+  look: { effects?: EffectInstance[]; style?: CharacterStyle },
+) {
+  const content = Array<string>(count).fill(line).join('\n')
+  const layer = { ...textLayer(size, content, 40), effects: look.effects ?? [] }
+  if (look.style && layer.props.type === 'text') {
+    layer.props.text.styleRuns = [{ start: 0, end: content.length, ...look.style }]
+  }
+  return transformed(layer, { position: staticProperty({ x: 80, y: 40 + moved }) })
+}
+
+it.each([
+  ['names', 'Quiet', {}],
+  ['outlined names', 'Quiet', { style: OUTLINE }],
+  ['joined letters that fade one by one', 'مرحبا', { effects: FADED_LETTERS }],
+])('%s in a long roll of credits look as they do in a short one', async (_name, line, look) => {
+  const wanted = await renderScene(scene(160, 80, [roll(line, 7, 0, look)]))
+  const long = roll(line, 301, 0, look)
+  for (const lines of [-145, -30, 0, 1, 90, 146]) {
+    const position = staticProperty({ x: 80, y: 40 + lines * 48 })
+    const drawn = await renderScene(scene(160, 80, [transformed(long, { position })]))
+    expect(differentPixels(drawn, wanted, 2), `${lines} lines from the middle`).toBe(0)
+  }
+})
+
+it.each([0, -5000, 5000])('a long drawn route is sharp %d pixels from its middle', async (moved) => {
+  const route = (length: number, place: number) => {
+    const vertices = [cornerVertex(-length / 2, 0), cornerVertex(length / 2, 0)]
+    const path = { kind: 'path' as const, path: staticProperty({ closed: false, vertices }) }
+    return transformed(outlined('rectangle', { x: 1, y: 1 }, path), { position: staticProperty({ x: place, y: 40 }) })
+  }
+  const drawn = await renderScene(scene(160, 80, [route(12_000, 80 - moved)]))
+  expect(differentPixels(drawn, await renderScene(scene(160, 80, [route(400, 80)])), 2)).toBe(0)
 })
 
 it('the outline of a box grows evenly', async () => {

@@ -7,6 +7,7 @@ import { applyTextAnimators } from '../../content/text/animators/apply-text-anim
 import { textLayoutInput } from '../../content/text/layout-input.ts'
 import type { TextLayoutInput } from '../../content/text/text-types.ts'
 import { TextTextureCache, type TextTextureEntry } from '../raster/text-texture-cache.ts'
+import { seenBounds } from './buffer-space.ts'
 import type { EngineContext } from './engine-context.ts'
 import type { TextRasters } from './engine-parts.ts'
 
@@ -19,7 +20,7 @@ export function createTextRasters(engine: EngineContext): TextRasters {
       const selection = effects.length === 0 ? (engine.getTextSelection?.(layer.id) ?? null) : null
       const input = textLayoutInput(job.state, selection)
       if (effects.length > 0) animate(engine, input, job)
-      return exactWhenReady(engine, cache.get(key, input, scale))
+      return exactWhenReady(engine, cache.get(key, input, scale, seenBounds(engine.scope, job.state.matrix)))
     },
     sizeOf(job) {
       const input = textLayoutInput(job.state, null)
@@ -31,7 +32,7 @@ export function createTextRasters(engine: EngineContext): TextRasters {
       const input = textLayoutInput(job.state, selection, true)
       animate(engine, input, job)
       const { charTransforms: _transforms, charAlphas: _alphas, textPath: _path, ...still } = input
-      return exactWhenReady(engine, cache.get(key, still, 1))
+      return exactWhenReady(engine, cache.get(key, still, 1, seenBounds(engine.scope, job.state.matrix)))
     },
     releaseDocument: () => cache.clear(),
     destroy: () => cache.destroy(),

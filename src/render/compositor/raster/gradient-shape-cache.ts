@@ -1,3 +1,4 @@
+import type { Bounds } from '../../../document/geometry/bounds.ts'
 import { shapeOutline } from '../../../document/layers/shape-outlines.ts'
 import { isMiterJoin } from '../../../document/paths/path-bounds.ts'
 import { OutlineRasters } from './outline-rasters.ts'
@@ -11,15 +12,16 @@ export class GradientShapeCache implements GradientShapes {
     this.#rasters = new OutlineRasters(gl)
   }
 
-  get(key: string, spec: GradientShapeSpec, scale = 1): ContentRaster | null {
+  get(key: string, spec: GradientShapeSpec, scale = 1, seen?: Bounds): ContentRaster | null {
     const { w, h, cap, join, strokePosition: position = 'center' } = spec
-    return this.#rasters.get(key, spec, scale, () => ({
+    const describe = () => ({
       path: shapeOutline({ ...spec, size: { x: w, y: h } })!,
       bounds: { minX: -w / 2, minY: -h / 2, maxX: w / 2, maxY: h / 2 },
       position,
-      fillRule: 'nonzero',
+      fillRule: 'nonzero' as const,
       isMitered: isMiterJoin(cap, join),
-    }))
+    })
+    return this.#rasters.get(key, spec, scale, describe, seen)
   }
 
   evict(key: string): void {

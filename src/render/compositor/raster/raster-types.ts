@@ -1,3 +1,4 @@
+import type { Bounds } from '../../../document/geometry/bounds.ts'
 import type { StrokeExtras } from '../../../document/paths/stroke-geometry.ts'
 import type { Affine2D } from '../../../document/records/geometry-types.ts'
 import type { ShapeKind, StrokeCap, StrokeJoin, StrokePosition } from '../../../document/records/layer-types.ts'
@@ -71,12 +72,12 @@ export interface RasterCache {
 }
 
 export interface ShapeRasters extends RasterCache {
-  /** `scale`: pixels of the picture per layer pixel. */
-  get(key: string, input: ShapeRasterInput, scale: number): ContentRaster | null
+  /** `scale`: pixels of the picture per layer pixel. `seen`: what the frame shows of the layer, from its origin. */
+  get(key: string, input: ShapeRasterInput, scale: number, seen: Bounds): ContentRaster | null
 }
 
 export interface GradientShapes extends RasterCache {
-  get(key: string, spec: GradientShapeSpec, scale: number): ContentRaster | null
+  get(key: string, spec: GradientShapeSpec, scale: number, seen: Bounds): ContentRaster | null
 }
 
 export interface MaskRasters extends RasterCache {

@@ -1,3 +1,4 @@
+import type { Bounds } from '../../../document/geometry/bounds.ts'
 import {
   effectiveStrokePosition,
   exactPathBounds,
@@ -16,14 +17,15 @@ export class ShapeRasterCache implements ShapeRasters {
     this.#rasters = new OutlineRasters(gl)
   }
 
-  get(key: string, input: ShapeRasterInput, scale = 1): ContentRaster | null {
+  get(key: string, input: ShapeRasterInput, scale = 1, seen?: Bounds): ContentRaster | null {
     const { path, cap, join, strokePosition } = input
     if (countPathVertices(path) < 2) return null
-    return this.#rasters.get(key, input, scale, () => {
+    const describe = () => {
       const bounds = exactPathBounds(path)
       const position = effectiveStrokePosition(path, strokePosition)
       return bounds && { path, bounds, position, fillRule: pathFillRule(path), isMitered: isMiterJoin(cap, join) }
-    })
+    }
+    return this.#rasters.get(key, input, scale, describe, seen)
   }
 
   evict(key: string): void {

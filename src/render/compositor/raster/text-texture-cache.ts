@@ -1,18 +1,16 @@
+import { type Bounds, EVERYWHERE } from '../../../document/geometry/bounds.ts'
 import { registerBuiltinFonts } from '../../content/fonts/builtin-fonts.ts'
 import { fontChanges } from '../../content/fonts/font-registry.ts'
 import { pendingFaceAnswers } from '../../content/fonts/instanced-faces.ts'
-import { fittingScale, prepareRaster, resetRoomyCanvas, SOFTWARE_CANVAS } from '../../content/raster/raster-canvas.ts'
+import { resetRoomyCanvas, SOFTWARE_CANVAS } from '../../content/raster/raster-canvas.ts'
 import { drawTextLayout, textPictureSize } from '../../content/text/draw-text-layout.ts'
 import type { TextLayoutInput, TextRasterSink } from '../../content/text/text-types.ts'
 import { uploadCanvasPart } from '../../gpu/texture-uploads.ts'
+import { PaintedPart } from './painted-part.ts'
 import { RasterStore } from './raster-store.ts'
+import type { ContentRaster } from './raster-types.ts'
 
-export interface TextTextureEntry {
-  /** In premultiplied colour. */
-  texture: WebGLTexture
-  /** In layer pixels; the layer's origin lies in the middle. */
-  width: number
-  height: number
+export interface TextTextureEntry extends ContentRaster {
   /** False while a font is still loading: the frame has to be drawn again. */
   isExact: boolean
 }
@@ -20,10 +18,8 @@ export interface TextTextureEntry {
 /** The pictures of an engine's text layers, one for each key. */
 export class TextTextureCache {
   readonly #gl: WebGL2RenderingContext
-  readonly #store: RasterStore<TextTextureEntry & { fontChange: number }>
+  readonly #store: RasterStore<TextTextureEntry & { fontChange: number; part: PaintedPart }>
   readonly #canvas = new OffscreenCanvas(1, 1)
-  /** Of the picture that was drawn last, in the canvas's upper left corner. */
-  #pixels = { width: 0, height: 0 }
   #scratch: OffscreenCanvas | undefined
 
   constructor(gl: WebGL2RenderingContext) {
@@ -33,22 +29,23 @@ export class TextTextureCache {
   }
 
   /**
-   * `scale`: pixels of the picture per layer pixel. The input must not change afterwards. Null when there is no
-   * canvas to draw on.
+   * `scale`: pixels of the picture per layer pixel. `seen`: what the frame shows of the layer, from its origin. The
+   * input must not change afterwards. Null when there is no canvas to draw on.
    */
-  get(layerKey: string, input: TextLayoutInput, scale = 1): TextTextureEntry | null {
+  get(layerKey: string, input: TextLayoutInput, scale = 1, seen: Bounds = EVERYWHERE): TextTextureEntry | null {
     const source = [input, scale]
     const known = this.#store.find(layerKey, source)
-    if (known?.fontChange === currentFontChange(known?.isExact)) return known!
+    if (known?.fontChange === currentFontChange(known?.isExact) && known!.part.shows(seen)) return known!
     const ctx = this.#canvas.getContext('2d', SOFTWARE_CANVAS)
     if (!ctx) return null
     const pendingBefore = pendingFaceAnswers()
-    const size = drawTextLayout(input, this.#sink(ctx, scale))
+    const { sink, painted } = this.#sink(ctx, scale, seen)
+    drawTextLayout(input, sink)
     const isExact = pendingFaceAnswers() === pendingBefore
-    const pixels = this.#pixels
+    const { part, pixels } = painted()
     return this.#store.replace(layerKey, source, pixels.width * pixels.height * 4, (texture) => {
       uploadCanvasPart(this.#gl, texture, this.#canvas, pixels)
-      return { texture, ...size, isExact, fontChange: currentFontChange(isExact) }
+      return { texture, ...part.place, part, isExact, fontChange: currentFontChange(isExact) }
     })
   }
 
@@ -58,25 +55,29 @@ export class TextTextureCache {
     return ctx && textPictureSize(input, ctx)
   }
 
-  #sink(ctx: OffscreenCanvasRenderingContext2D, wantedScale: number): TextRasterSink {
-    let scale = wantedScale
-    return {
+  /** Its picture lies in the canvas's upper left corner, and is known once the text was drawn. */
+  #sink(ctx: OffscreenCanvasRenderingContext2D, scale: number, seen: Bounds) {
+    let part: PaintedPart
+    let pixels: { width: number; height: number }
+    const sink: TextRasterSink = {
       ctx,
       resize: (width, height) => {
-        scale = fittingScale(wantedScale, width, height)
-        this.#pixels = prepareRaster(ctx, width, height, scale, resetRoomyCanvas)
-        return scale
+        part = new PaintedPart({ width, height, origin: { x: width / 2, y: height / 2 } }, seen, scale)
+        pixels = part.prepare(ctx, resetRoomyCanvas)
+        return part.scale
       },
-      scratch: (width, height) => {
+      part: () => part.rect,
+      scratch: () => {
         this.#scratch ??= new OffscreenCanvas(1, 1)
         const scratch = this.#scratch.getContext('2d', SOFTWARE_CANVAS)
         if (!scratch) return null
-        prepareRaster(scratch, width, height, scale)
+        part.prepare(scratch)
         scratch.textBaseline = 'middle'
         scratch.textAlign = 'left'
         return { ctx: scratch, image: this.#scratch }
       },
     }
+    return { sink, painted: () => ({ part, pixels }) }
   }
 
   evict(layerKey: string): void {

@@ -1,4 +1,5 @@
 import { toCssRgba } from '../../../document/color/color-conversions.ts'
+import type { Rect, Vec2 } from '../../../document/records/value-types.ts'
 import type { CharTransform } from '../../../document/text/char-transform.ts'
 import { measureArabicSegments, type ArabicSegment } from './arabic-segments.ts'
 import { applyCanvasFont, setLetterSpacing } from './canvas-font.ts'
@@ -21,6 +22,9 @@ export interface TextDrawing {
   scratch: TextRasterSink['scratch']
   /** Canvas pixels per layer pixel. */
   scale: number
+  /** The part of the picture that the canvas shows, in layer pixels, and its size in the canvas's. */
+  part: Rect
+  size: Vec2
   /** One per UTF-16 code unit of the content: from animators, or the places on a path. */
   transforms: readonly (CharTransform | null)[] | null
 }
@@ -107,7 +111,7 @@ function paintGlyphs(drawing: TextDrawing, canvas: TextCanvas, run: GlyphRun, pa
 }
 
 function strokeGlyphs(
-  { geometry, paints, scale }: TextDrawing,
+  { geometry, paints, size }: TextDrawing,
   canvas: TextCanvas,
   run: GlyphRun,
   stroke: string | CanvasGradient,
@@ -128,7 +132,6 @@ function strokeGlyphs(
   const isFillBelow = !geometry.input.strokeOverFill || (canvas === geometry.canvas && !paints.isApart)
   const isCutByFill = isInside && isFillOpaque && isFillBelow
   if (isCutByFill) canvas.globalCompositeOperation = 'source-atop'
-  const size = { x: Math.ceil(geometry.width * scale), y: Math.ceil(geometry.height * scale) }
   // The other half is cut off here where no fill does that.
   const isHalved = isInside ? !isCutByFill : !isCovered
   const half = isHalved && strokePosition !== 'center' ? strokePosition : null

@@ -101,7 +101,7 @@ function fitsInPieces(
 
 /** Draws the whole word aside for each group, keeps the group's part of it, and puts that into the picture. */
 function drawByScratch(drawing: TextDrawing, placed: PlacedLine, word: PartialWord, pass: TextPass): boolean {
-  const { geometry, scale } = drawing
+  const { geometry, scale, part } = drawing
   const { canvas, width: rasterWidth, height: rasterHeight } = geometry
   const { run, start, end, groups, style } = word
   const box = rangeBox(placed, run, start, end)
@@ -121,7 +121,7 @@ function drawByScratch(drawing: TextDrawing, placed: PlacedLine, word: PartialWo
     canvas.save()
     canvas.globalAlpha *= group.alpha
     drawMoved(drawing, whole, group.transform, (left + right) / 2, (_run, on) =>
-      on.drawImage(scratch.image, 0, 0, drawnSize(rasterWidth), drawnSize(rasterHeight)),
+      on.drawImage(scratch.image, part.x, part.y, drawnSize(part.w), drawnSize(part.h)),
     )
     canvas.restore()
   }

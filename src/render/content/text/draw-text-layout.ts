@@ -34,7 +34,10 @@ function draw(input: TextLayoutInput, sink: TextRasterSink): { width: number; he
   canvas.textBaseline = 'middle'
   canvas.textAlign = 'left'
   const transforms = transformsOf(geometry)
-  const drawing: TextDrawing = { geometry, paints: new TextPaints(geometry), scratch: sink.scratch, scale, transforms }
+  const part = sink.part?.() ?? { x: 0, y: 0, w: width, h: height }
+  const size = { x: Math.ceil(part.w * scale), y: Math.ceil(part.h * scale) }
+  const paints = new TextPaints(geometry)
+  const drawing: TextDrawing = { geometry, paints, scratch: sink.scratch, scale, part, size, transforms }
   if (!input.selectionOnly) {
     drawPasses(drawing)
     drawTypewriterCursor(drawing)
@@ -54,8 +57,7 @@ function passesOf({ styleRuns, strokeOverFill }: TextLayoutInput): readonly Text
 }
 
 function drawPasses(drawing: TextDrawing): void {
-  const { geometry, paints, scale } = drawing
-  const size = { x: Math.ceil(geometry.width * scale), y: Math.ceil(geometry.height * scale) }
+  const { geometry, paints, size } = drawing
   let isFirst = true
   for (const pass of passesOf(geometry.input)) {
     for (const alpha of paints.sharedAlphas(pass)) {

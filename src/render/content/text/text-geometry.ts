@@ -13,8 +13,7 @@ import type { TextCanvas, TextLayout, TextLayoutInput, TextLine, TextMeasure } f
 import type { LaidOutText, PlacedLine, PlacedText } from './placed-text.ts'
 
 /**
- * Pixels of a layout on one side. Rasters have fewer, so that larger texts are drawn at a smaller scale instead of
- * being cut.
+ * Pixels of a layout on one side. Rasters have fewer: of a larger text, the part that is seen is drawn.
  */
 export const MAX_LAYOUT = 32768
 /** Room for letters that move stops here: text must not lose its sharpness to letters far outside the picture. */

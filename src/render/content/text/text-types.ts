@@ -8,7 +8,7 @@ import type {
   TextAlign,
   VerticalAlign,
 } from '../../../document/records/layer-types.ts'
-import type { Color, Paint, PathValue, Vec2 } from '../../../document/records/value-types.ts'
+import type { Color, Paint, PathValue, Rect, Vec2 } from '../../../document/records/value-types.ts'
 
 /** As much of a 2D canvas as text needs; the page's canvases and those of workers both fit. */
 export type TextCanvas = Omit<OffscreenCanvasRenderingContext2D, 'canvas'>
@@ -165,6 +165,8 @@ export interface TextRasterSink {
   ctx: TextCanvas
   /** Makes the canvas that many composition pixels large and clears it. Returns its pixels per composition pixel. */
   resize: (width: number, height: number) => number
+  /** The part of them that the canvas then shows; all of them when absent. Its corner lies on a pixel's. */
+  part?: () => Rect
   /** A second canvas of the same scale, cleared, or null when there is none. */
   scratch: (width: number, height: number) => { ctx: TextCanvas; image: CanvasImageSource } | null
 }

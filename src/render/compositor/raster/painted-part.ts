@@ -1,0 +1,79 @@
+import { type Bounds, moveBounds } from '../../../document/geometry/bounds.ts'
+import type { Rect, Vec2 } from '../../../document/records/value-types.ts'
+import type { Canvas2D } from '../../content/raster/canvas-paths.ts'
+import { fittingScale, MAX_RASTER_SIZE, prepareRaster, type resetCanvas } from '../../content/raster/raster-canvas.ts'
+import type { ContentRaster } from './raster-types.ts'
+
+/** A part is so many times as long as what is seen, if it fits, so that it stays in use as the layer moves. */
+const ROOM_TO_MOVE = 2
+const LEAST_ROOM_TO_MOVE = 1.25
+
+interface WholePicture {
+  width: number
+  height: number
+  /** Where the layer's origin lies, from the picture's corner. */
+  origin: Vec2
+}
+
+/**
+ * What is painted of a layer's picture, in layer pixels: all of it, or of one that is too long for a raster only what
+ * is seen and some room round that.
+ */
+export class PaintedPart {
+  /** From the picture's corner; its own corner lies on a pixel's. */
+  readonly rect: Rect
+  /** Pixels of the raster per layer pixel. */
+  readonly scale: number
+  readonly #whole: WholePicture
+
+  /** `seen`: at least what the frame shows of the layer, from its origin. */
+  constructor(whole: WholePicture, seen: Bounds, wantedScale: number) {
+    const { minX, minY, maxX, maxY } = moveBounds(seen, whole.origin.x, whole.origin.y)
+    const longest = MAX_RASTER_SIZE / wantedScale
+    const fits = Math.max(whole.width, whole.height) <= longest
+    const lengthOf = (seenLength: number, length: number) => {
+      const wanted = Math.max(LEAST_ROOM_TO_MOVE * seenLength, Math.min(longest, ROOM_TO_MOVE * seenLength))
+      return fits ? length : Math.min(length, wanted)
+    }
+    const width = lengthOf(maxX - minX, whole.width)
+    const height = lengthOf(maxY - minY, whole.height)
+    const scale = fittingScale(wantedScale, width, height)
+    /** Both ends of a part lie between two pixels. */
+    const spanOf = (from: number, to: number, part: number, length: number): [start: number, length: number] => {
+      if (part === length) return [0, length]
+      const start = Math.max(0, Math.min(length - part, (from + to - part) / 2))
+      return [Math.floor(start * scale) / scale, Math.round(part * scale) / scale]
+    }
+    const [x, w] = spanOf(minX, maxX, width, whole.width)
+    const [y, h] = spanOf(minY, maxY, height, whole.height)
+    this.#whole = whole
+    this.scale = scale
+    this.rect = { x, y, w, h }
+  }
+
+  /** Whether it will do for a frame that shows this of the layer. */
+  shows(seen: Bounds): boolean {
+    const { rect } = this
+    const { origin, width, height } = this.#whole
+    const { minX, minY, maxX, maxY } = moveBounds(seen, origin.x, origin.y)
+    // Beyond the sides of the whole picture there is nothing to be seen.
+    const has = (from: number, to: number, start: number, part: number, length: number) =>
+      part === length || ((start <= 0 || from >= start) && (start + part >= length || to <= start + part))
+    return has(minX, maxX, rect.x, rect.w, width) && has(minY, maxY, rect.y, rect.h, height)
+  }
+
+  /** Makes the canvas ready for drawing the whole picture from its corner. Answers the size of the part in pixels. */
+  prepare(canvas: Canvas2D, reset?: typeof resetCanvas) {
+    const { x, y, w, h } = this.rect
+    const pixels = prepareRaster(canvas, w, h, this.scale, reset)
+    canvas.translate(-x, -y)
+    return pixels
+  }
+
+  /** Where it lies on the layer. */
+  get place(): Omit<ContentRaster, 'texture'> {
+    const { x, y, w, h } = this.rect
+    const { origin } = this.#whole
+    return { width: w, height: h, center: { x: x + w / 2 - origin.x, y: y + h / 2 - origin.y } }
+  }
+}

@@ -41,6 +41,10 @@ describe('the typewriter', () => {
   it('shows the beginning of the text, and a cursor that blinks until the end', () => {
     const shown = [0, 0.24, 0.25, 0.49, 0.5].map((time) => type({ completion: 50 }, time).cursorIndex)
     expect(shown).toEqual([5, 5, undefined, undefined, 5])
+    const isOn = [245, 246].map(
+      (frame) => type({ completion: 50, blinkRate: 7.5 }, frame / 30).cursorIndex !== undefined,
+    )
+    expect(isOn).toEqual([true, false])
     expect(type({ completion: 50 }).content).toBe('01234')
     expect(type({ completion: 100 })).toMatchObject({ cursorWidth: 0.08, cursorSize: 0.6, cursorGap: 0 })
     expect(type({ completion: 100, cursor: 2 }).cursorIndex).toBeUndefined()

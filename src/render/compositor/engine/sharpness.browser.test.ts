@@ -138,8 +138,8 @@ it.each([
   ['joined letters that fade one by one', 'مرحبا', { effects: FADED_LETTERS }],
 ])('%s in a long roll of credits look as they do in a short one', async (_name, line, look) => {
   const wanted = await renderScene(scene(160, 80, [roll(line, 7, 0, look)]))
-  const long = roll(line, 301, 0, look)
-  for (const lines of [-145, -30, 0, 1, 90, 146]) {
+  const long = roll(line, 1001, 0, look)
+  for (const lines of [-496, -30, 0, 1, 90, 497]) {
     const position = staticProperty({ x: 80, y: 40 + lines * 48 })
     const drawn = await renderScene(scene(160, 80, [transformed(long, { position })]))
     expect(differentPixels(drawn, wanted, 2), `${lines} lines from the middle`).toBe(0)

@@ -3,6 +3,7 @@ import { keepFacesDuring } from '../fonts/instanced-faces.ts'
 import type { TextDrawing, TextPass } from './draw-glyphs.ts'
 import { drawTextLine } from './draw-line.ts'
 import { drawFaded } from './draw-faded.ts'
+import { lineReach } from './drawn-reach.ts'
 import { drawTextSelection, drawTypewriterCursor } from './draw-selection.ts'
 import { pathGlyphPlacements } from './path-placements.ts'
 import { TextGeometry } from './text-geometry.ts'
@@ -73,6 +74,16 @@ function drawPasses(drawing: TextDrawing): void {
 function drawLines(drawing: TextDrawing, pass: TextPass): void {
   const { geometry } = drawing
   for (const [index, { text }] of geometry.layout.lines.entries()) {
-    if (text && !geometry.isHidden(index)) drawTextLine(drawing, geometry.lineAt(index), pass)
+    if (text && !geometry.isHidden(index) && isInPart(drawing, index)) {
+      drawTextLine(drawing, geometry.lineAt(index), pass)
+    }
   }
+}
+
+/** False only for lines that are known to lie beside what the canvas shows. */
+function isInPart({ geometry, part, transforms }: TextDrawing, index: number): boolean {
+  if (transforms || part.h >= geometry.height) return true
+  const line = geometry.lineAt(index)
+  const { above, below } = lineReach(geometry, line)
+  return line.y - above < part.y + part.h && line.y + below > part.y
 }

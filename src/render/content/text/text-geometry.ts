@@ -13,9 +13,10 @@ import type { TextCanvas, TextLayout, TextLayoutInput, TextLine, TextMeasure } f
 import type { LaidOutText, PlacedLine, PlacedText } from './placed-text.ts'
 
 /**
- * Pixels of a layout on one side. Rasters have fewer: of a larger text, the part that is seen is drawn.
+ * Pixels of a layout on one side: room for the credits of any film. Rasters have fewer, and show only the part of a
+ * larger text that is seen.
  */
-export const MAX_LAYOUT = 32768
+export const MAX_LAYOUT = 2 ** 18
 /** Room for letters that move stops here: text must not lose its sharpness to letters far outside the picture. */
 const MAX_WITH_MOVEMENT = 4096
 /** Point text has at least this much room round it, in font sizes. */

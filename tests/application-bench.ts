@@ -45,8 +45,10 @@ export class ApplicationBench {
   async nextWindow(): Promise<Page> {
     const port = await this.nextPort()
     this.browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
-    const page = (this.window = this.browser.contexts()[0]?.pages()[0] ?? null)
-    if (!page) throw new Error('The application has no window.')
+    const [context] = this.browser.contexts()
+    // On a busy machine the browser answers before it has a page.
+    const page = context!.pages()[0] ?? (await context!.waitForEvent('page', { timeout: START_BUDGET_MS }))
+    this.window = page
     page.setDefaultTimeout(PATIENCE_MS)
     // The application answers the browser's questions itself.
     page.on('dialog', () => {})

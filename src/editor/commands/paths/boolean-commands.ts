@@ -1,13 +1,15 @@
+import { invertLayerMatrix } from '../../../document/geometry/affine-2d.ts'
 import { inPlaneAffine } from '../../../document/layers/layer-planes.ts'
 import { splitPathIntoObjects } from '../../../document/paths/path-objects.ts'
 import type { Mat4 } from '../../../document/records/geometry-types.ts'
 import type { PathValue } from '../../../document/records/value-types.ts'
 import { getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
-import { transformPath } from '../../state/layers/layer-paths.ts'
+import { layerToCompMatrix, transformPath } from '../../state/layers/layer-paths.ts'
 import { type BooleanOperation, combinePaths } from './combine-paths.ts'
 import { type BooleanOperand, selectedPathLayers, toBooleanOperand } from './path-operands.ts'
 import { type ProgressReporter, runProgressTask, showCommandFailure, showCommandResult } from './progress-task.ts'
+import { inReadingOrder } from './reading-order.ts'
 
 interface OperationInfo {
   id: BooleanOperation
@@ -108,7 +110,11 @@ export async function splitLayerIntoObjects(): Promise<number> {
       const operand = await toBooleanOperand(comp, layer, state.currentTime, reporter.slice(0.05, 0.55))
       if (!operand) throw new Refusal(`"${name}" has nothing to split at the current frame`)
       await reporter.step(0.7, 'Separating objects')
-      const objects = splitPathIntoObjects(operand.path)
+      const found = splitPathIntoObjects(operand.path)
+      // They are traced from the top down, so that round letters would come before the others.
+      const toText =
+        layer.type === 'text' && invertLayerMatrix(layerToCompMatrix(comp, layer, state.currentTime).matrix)
+      const objects = toText ? inReadingOrder(found, toText) : found
       if (objects.length < 2) {
         showCommandResult(`"${name}" is a single object, nothing to split`)
         return 0

@@ -93,6 +93,21 @@ it('keeps gradients where they are seen, also on turned, mirrored and divided la
   expect(differentPixels(await picture(), before, 60)).toBeLessThan(60)
 })
 
+it('splits a text into letters in the order in which they are read', async () => {
+  const title = textLayer('uOi\nnQ')
+  openTestComp([{ ...title, transform: { ...title.transform, rotation: staticProperty(90) } }])
+  actions.selectLayers(['title'])
+  // The "i" has a dot.
+  expect(await splitLayerIntoObjects()).toBe(6)
+  const places = activeComp().layers.map(({ transform }) => transform.position.value)
+  const [first, second] = [places.slice(0, 4), places.slice(4)]
+  expect(Math.min(...first.map(({ x }) => x))).toBeGreaterThan(Math.max(...second.map(({ x }) => x)))
+  for (const line of [first.slice(0, 3), second]) {
+    const along = line.map(({ y }) => y)
+    expect(along).toEqual(along.toSorted((a, b) => a - b))
+  }
+})
+
 it('gives the letters of each color and stroke a layer of their own', async () => {
   const title = textLayer('on i')
   const blue = { r: 0, g: 0, b: 1, a: 1 }

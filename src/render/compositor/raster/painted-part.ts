@@ -4,9 +4,11 @@ import type { Canvas2D } from '../../content/raster/canvas-paths.ts'
 import { fittingScale, MAX_RASTER_SIZE, prepareRaster, type resetCanvas } from '../../content/raster/raster-canvas.ts'
 import type { ContentRaster } from './raster-types.ts'
 
-/** A part is so many times as long as what is seen, if it fits, so that it stays in use as the layer moves. */
+/** A part is so many times as long as what is seen, so that it stays in use as the layer moves. */
 const ROOM_TO_MOVE = 2
+/** The same for parts that would have too many pixels then, as while the picture is zoomed into. */
 const LEAST_ROOM_TO_MOVE = 1.25
+const ROOMY_PIXELS = 2 ** 22
 
 interface WholePicture {
   width: number
@@ -31,12 +33,15 @@ export class PaintedPart {
     const { minX, minY, maxX, maxY } = moveBounds(seen, whole.origin.x, whole.origin.y)
     const longest = MAX_RASTER_SIZE / wantedScale
     const fits = Math.max(whole.width, whole.height) <= longest
-    const lengthOf = (seenLength: number, length: number) => {
-      const wanted = Math.max(LEAST_ROOM_TO_MOVE * seenLength, Math.min(longest, ROOM_TO_MOVE * seenLength))
-      return fits ? length : Math.min(length, wanted)
+    const sizeWith = (room: number) => {
+      if (fits) return { width: whole.width, height: whole.height }
+      const lengthOf = (seenLength: number, length: number) =>
+        Math.min(length, Math.max(LEAST_ROOM_TO_MOVE * seenLength, Math.min(longest, room * seenLength)))
+      return { width: lengthOf(maxX - minX, whole.width), height: lengthOf(maxY - minY, whole.height) }
     }
-    const width = lengthOf(maxX - minX, whole.width)
-    const height = lengthOf(maxY - minY, whole.height)
+    const roomy = sizeWith(ROOM_TO_MOVE)
+    const isRoomy = roomy.width * roomy.height * wantedScale ** 2 <= ROOMY_PIXELS
+    const { width, height } = isRoomy ? roomy : sizeWith(LEAST_ROOM_TO_MOVE)
     const scale = fittingScale(wantedScale, width, height)
     /** Both ends of a part lie between two pixels. */
     const spanOf = (from: number, to: number, part: number, length: number): [start: number, length: number] => {

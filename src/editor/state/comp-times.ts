@@ -1,5 +1,5 @@
 import { lastFrameTime } from '../../document/evaluation/frame-index.ts'
-import type { Composition } from '../../document/records/document-types.ts'
+import type { Composition, WorkArea } from '../../document/records/document-types.ts'
 import { findComp } from './document-lookups.ts'
 import type { EditorStoreState } from './editor-store-types.ts'
 
@@ -23,6 +23,23 @@ export function clampTimeToComp(draft: EditorStoreState, compId: string): void {
   const comp = compId === draft.project.activeCompId ? findComp(draft.project, compId) : null
   if (!comp) return
   draft.currentTime = clampToFrames(comp, draft.currentTime)
+}
+
+/** At least a frame long. */
+export function workAreaWithin({ fps, duration }: { fps: number; duration: number }, area: WorkArea): WorkArea {
+  const frame = Math.min(1 / fps, duration)
+  const start = Math.min(duration - frame, Math.max(0, area.start))
+  return { start, end: Math.max(start + frame, Math.min(area.end, duration)) }
+}
+
+/** A work area that reaches beyond a shortened composition could not be rendered. One that lies beyond its end is given up. */
+export function clampWorkAreaToComp(draft: EditorStoreState, compId: string): void {
+  const comp = findComp(draft.project, compId)
+  const area = Object.hasOwn(draft.workAreas, compId) ? draft.workAreas[compId] : null
+  if (!comp || !area || area.end <= comp.duration) return
+  if (area.start < comp.duration) draft.workAreas[compId] = workAreaWithin(comp, area)
+  else delete draft.workAreas[compId]
+  mirrorWorkAreas(draft)
 }
 
 /** Writes the work areas into the project, which keeps them when it is saved. */

@@ -1,6 +1,6 @@
 import { generateId } from '../../../base/ids.ts'
 import type { Asset, Composition, Project } from '../../../document/records/document-types.ts'
-import { clampTimeToComp } from '../comp-times.ts'
+import { clampTimeToComp, clampWorkAreaToComp } from '../comp-times.ts'
 import { changeDocument } from '../document-commit.ts'
 import { findComp } from '../document-lookups.ts'
 import { folderAncestors, MAX_FOLDER_DEPTH } from '../layers/folders.ts'
@@ -61,6 +61,7 @@ function updateCompById(compId: string, change: (comp: Composition) => void) {
     if (!comp) return
     changeKeepingParticleLives(comp, change)
     clampTimeToComp(draft, compId)
+    clampWorkAreaToComp(draft, compId)
   })
 }
 

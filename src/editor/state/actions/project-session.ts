@@ -1,5 +1,6 @@
 import { createProject } from '../../../document/layers/layer-factory.ts'
 import type { Project, WorkArea } from '../../../document/records/document-types.ts'
+import { workAreaWithin } from '../comp-times.ts'
 import { changeDocumentWithoutUndo, replaceDocument } from '../document-commit.ts'
 import { findComp } from '../document-lookups.ts'
 import type { EditorStoreState } from '../editor-store-types.ts'
@@ -25,12 +26,6 @@ function restoredWorkAreas({ compositions, uiState }: Project): Record<string, W
     return comp && area ? [[compId, workAreaWithin(comp, area)] as const] : []
   })
   return Object.fromEntries(areas)
-}
-
-export function workAreaWithin({ fps, duration }: { fps: number; duration: number }, area: WorkArea): WorkArea {
-  const frame = Math.min(1 / fps, duration)
-  const start = Math.min(duration - frame, Math.max(0, area.start))
-  return { start, end: Math.max(start + frame, Math.min(area.end, duration)) }
 }
 
 function openedWith(project: Project): Partial<EditorStoreState> {

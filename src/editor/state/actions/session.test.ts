@@ -75,6 +75,19 @@ describe('undo', () => {
   })
 })
 
+it('a composition that becomes shorter than its work area cuts it, or has none when nothing of it is left', () => {
+  const shorten = (duration: number) => actions.updateCompById('comp', (comp) => void (comp.duration = duration))
+  actions.setWorkArea('comp', { start: 2, end: 4 })
+  shorten(3)
+  expect(state().workAreas['comp']).toEqual({ start: 2, end: 3 })
+  expect(state().project.uiState?.workAreas).toEqual({ comp: { start: 2, end: 3 } })
+  shorten(2)
+  expect(state().workAreas).toEqual({})
+  actions.undo()
+  actions.undo()
+  expect(state().workAreas['comp']).toEqual({ start: 2, end: 4 })
+})
+
 describe('the playhead', () => {
   it('stays within the composition and the work area', () => {
     actions.setTime(100)

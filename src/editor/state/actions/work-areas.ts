@@ -1,10 +1,9 @@
 import { clamp } from '../../../base/clamp.ts'
 import type { Composition, WorkArea } from '../../../document/records/document-types.ts'
-import { mirrorWorkAreas } from '../comp-times.ts'
+import { mirrorWorkAreas, workAreaWithin } from '../comp-times.ts'
 import { changeDocument } from '../document-commit.ts'
 import { findComp } from '../document-lookups.ts'
 import { getState } from '../store-state.ts'
-import { workAreaWithin } from './project-session.ts'
 
 interface WorkAreaActions {
   setWorkAreaStart: (compId: string, time: number) => void

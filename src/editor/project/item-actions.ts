@@ -1,3 +1,5 @@
+import type { Composition } from '../../document/records/document-types.ts'
+import { showStatusMessage } from '../services/feedback/status-message.ts'
 import { editorStore } from '../state/editor-store.ts'
 import { folderAncestors, MAX_FOLDER_DEPTH } from '../state/layers/folders.ts'
 import { runInUndoBatch } from '../state/undo-history.ts'
@@ -14,10 +16,21 @@ export function selectedItems(items = visibleItems()): ProjectItem[] {
   return ProjectPanelStore.get().selectedIds.flatMap((id) => items.find((item) => item.id === id) ?? [])
 }
 
+/** Layers go with what they show, most of them where the user doesn't see it. */
+function tellOfRemovedLayers(before: readonly Composition[], after: readonly Composition[]) {
+  const earlier = new Map(before.map(({ id, layers }) => [id, layers.length]))
+  const removed = after.map(({ id, layers }) => (earlier.get(id) ?? 0) - layers.length).filter((count) => count > 0)
+  const total = removed.reduce((sum, count) => sum + count, 0)
+  if (total === 0) return
+  const layers = total === 1 ? 'A layer that used it was' : `${total} layers that used it were`
+  const places = removed.length === 1 ? '1 composition' : `${removed.length} compositions`
+  showStatusMessage(`${layers} removed from ${places}. Undo brings all of it back.`, 'info', 8000)
+}
+
 /** The last composition stays. */
 export function deleteProjectItems(items: readonly ProjectItem[]): void {
   endHover()
-  const { deleteComp, deleteFolder, removeAsset } = editorStore.getState()
+  const { deleteComp, deleteFolder, removeAsset, project } = editorStore.getState()
   runInUndoBatch(() => {
     for (const { id, kind } of items) {
       if (kind === 'folder') deleteFolder(id)
@@ -25,6 +38,7 @@ export function deleteProjectItems(items: readonly ProjectItem[]): void {
       else if (editorStore.getState().project.compositions.length > 1) deleteComp(id)
     }
   })
+  tellOfRemovedLayers(project.compositions, editorStore.getState().project.compositions)
   selectItems([])
 }
 

@@ -1,0 +1,21 @@
+import { expect, it } from 'vitest'
+import { createComposition } from '../../document/layers/layer-factory.ts'
+import { StatusMessageStore } from '../services/feedback/status-message.ts'
+import { editorStore } from '../state/editor-store.ts'
+import { actions, openTestComp, testLayer } from '../state/testing/test-store.ts'
+import { deleteProjectItems } from './item-actions.ts'
+import { buildProjectItemList } from './project-items.ts'
+
+it('says how many layers went with a deleted composition that others use', () => {
+  const shown = (id: string) => testLayer('precomp', id, {}, { compId: 'logo' })
+  openTestComp([shown('a'), shown('b'), testLayer('shape', 'box')])
+  for (const id of ['logo', 'unused']) actions.addComposition({ ...createComposition({ name: id }), id })
+  actions.addComposition({ ...createComposition({ name: 'tag' }), id: 'tag', layers: [shown('c')] })
+  const remove = (name: string) => {
+    const { project } = editorStore.getState()
+    deleteProjectItems(buildProjectItemList(project, () => true).filter((item) => item.name === name))
+    return StatusMessageStore.get().message?.text
+  }
+  expect(remove('unused')).toBeUndefined()
+  expect(remove('logo')).toBe('3 layers that used it were removed from 2 compositions. Undo brings all of it back.')
+})

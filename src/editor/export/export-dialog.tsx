@@ -8,6 +8,7 @@ import { layerLabelColor } from '../state/label-colors.ts'
 import { BUTTON_CLASS, DANGER_BUTTON_CLASS, ICON_BUTTON_CLASS, PRIMARY_BUTTON_CLASS } from '../kit/button-classes.ts'
 import { SettingsPage } from '../kit/settings/settings-form.tsx'
 import { useEditor } from '../kit/use-editor.ts'
+import { firePageEvent } from '../kit/page-events.ts'
 import { useModalWindow } from '../kit/use-modal-window.ts'
 import { useModalFocus } from '../kit/windows/focus-trap.ts'
 import { getFrameCache } from '../../preview/cache/frame-cache-access.ts'
@@ -44,6 +45,7 @@ function OpenExportDialog({ comp, onClose }: { comp: Composition; onClose: () =>
   const dialogRef = useRef<HTMLDivElement>(null)
   useModalWindow()
   useModalFocus(dialogRef)
+  useEffect(() => firePageEvent('quorvel:render-prepared', undefined), [])
   const workArea = useEditor((state) => state.workAreas[comp.id] ?? null)
   const subject: ExportSubject = { comp, workArea }
   const preview = useRef<ExportPreviewHandle>(null)

@@ -9,6 +9,8 @@ interface PageEvents {
   /** Without a page the window shows the one seen last. */
   'quorvel:open-preferences': { tab?: string } | undefined
   'quorvel:open-pseudo-effect': { layerId: string; fxId: string }
+  /** The user is about to render. */
+  'quorvel:render-prepared': void
   /** The layer's id. */
   'quorvel:save-effects-preset': string
 }

@@ -1,12 +1,15 @@
+import { isSameValue } from '../../base/same-value.ts'
 import type { Asset } from '../../document/records/document-types.ts'
+import { onPageEvent } from '../kit/page-events.ts'
 import { showStatusMessage } from '../services/feedback/status-message.ts'
+import { onProjectAssetsSet } from '../services/session/startup-project.ts'
 import { changeDocumentWithoutUndo } from '../state/document-commit.ts'
 import { editorStore } from '../state/editor-store.ts'
 import { keepPlacesInAsset } from '../state/layers/picture-size.ts'
 import { wouldCutLayers } from '../state/layers/source-range.ts'
 import { ExportJobs } from '../services/export-jobs.ts'
 import { isAssetMediaLinked, readAssetMedia } from '../../media/asset-store/asset-media.ts'
-import { rereadAssetMedia } from '../../media/import/import-media.ts'
+import { readFactsFromDisk, rereadAssetMedia } from '../../media/import/import-media.ts'
 
 /** Of a long sequence, so many frames tell whether it was rendered anew. */
 const FRAMES_ASKED = 32
@@ -14,9 +17,13 @@ const FRAMES_ASKED = 32
 /** Assets whose files were out of reach when last asked for, as on a drive that was taken off. */
 const outOfReach = new Set<string>()
 
+/** Files that were compared with the records of their assets. */
+const compared = new WeakSet<Blob>()
+
 /**
  * Files that another program, or a render, writes anew can't be read any more as they were. This reads them again when
- * the user leaves the window or comes back to it, and when a render has ended. Answers what ends it.
+ * the user leaves the window or comes back to it, when a project was opened, and before and after renders. Answers what
+ * ends it.
  */
 export function keepMediaFresh(): () => void {
   const watchers = new AbortController()
@@ -25,17 +32,22 @@ export function keepMediaFresh(): () => void {
     last = last.then(refreshChangedMedia)
   }
   for (const event of ['blur', 'focus']) window.addEventListener(event, refresh, { signal: watchers.signal })
-  const stopListening = ExportJobs.subscribe(({ jobs }, previous) => jobs.length < previous.jobs.length && refresh())
+  const endings = [
+    ExportJobs.subscribe(({ jobs }, previous) => jobs.length < previous.jobs.length && refresh()),
+    onPageEvent('quorvel:render-prepared', refresh),
+    onProjectAssetsSet(refresh),
+  ]
   return () => {
     watchers.abort()
-    stopListening()
+    for (const end of endings) end()
   }
 }
 
 export async function refreshChangedMedia(): Promise<void> {
   const linked = editorStore.getState().project.assets.filter(({ id }) => isAssetMediaLinked(id))
   // What was drawn while they were out of reach lacks them, also when they come back as they were.
-  const isAsBefore = async (asset: Asset) => (await isReadable(asset)) && !outOfReach.has(asset.id)
+  const isAsBefore = async (asset: Asset) =>
+    (await isReadable(asset)) && !outOfReach.has(asset.id) && (await isAsRecorded(asset))
   const changed = await Promise.all(linked.map(async (asset) => ((await isAsBefore(asset)) ? [] : [asset])))
   // One that is still being written is left for the next time.
   for (const asset of changed.flat()) await refreshAsset(asset).catch(() => {})
@@ -44,6 +56,8 @@ export async function refreshChangedMedia(): Promise<void> {
 async function refreshAsset(asset: Asset) {
   const change = await rereadAssetMedia(asset)
   if (!change) return void outOfReach.add(asset.id)
+  const media = await readAssetMedia(asset.id)
+  if (media) compared.add(media)
   const isBack = outOfReach.delete(asset.id)
   // A film that is only half written would cut its clips when the project is opened again, and for good.
   const isShorter = change.duration !== undefined && change.duration < (asset.duration ?? 0)
@@ -59,6 +73,16 @@ async function refreshAsset(asset: Asset) {
   const length = isTooShort ? ' It is now shorter than what layers show of it; they stay as they are.' : ''
   const event = isBack ? 'can be read again' : 'has changed on disk and was read again'
   showStatusMessage(`“${asset.name}” ${event}.${length}`)
+}
+
+/** A file that was exchanged while the project was closed can be read, but its asset tells of the one before. */
+async function isAsRecorded(asset: Asset): Promise<boolean> {
+  const [, importedSize] = /^file:(\d+):/.exec(asset.importKey ?? '') ?? []
+  const media = await readAssetMedia(asset.id)
+  if (!media || importedSize === undefined || media.size === Number(importedSize) || compared.has(media)) return true
+  compared.add(media)
+  const facts = await readFactsFromDisk(asset).catch(() => null)
+  return Object.entries(facts ?? {}).every(([name, value]) => isSameValue(value, asset[name as keyof Asset]))
 }
 
 async function isReadable({ id, sequence }: Asset): Promise<boolean> {

@@ -13,9 +13,9 @@ import { installProject } from '../services/session/open-project.ts'
 import { editorStore } from '../state/editor-store.ts'
 import { setSelectionScope } from '../state/selection-scope.ts'
 import { wavUrl } from '../../sound/testing/wav-url.ts'
-import { readAssetMedia, revokeUnusedAssetUrls } from '../../media/asset-store/asset-media.ts'
+import { linkAssetMedia, readAssetMedia, revokeUnusedAssetUrls } from '../../media/asset-store/asset-media.ts'
 import { replaceAssetMedia } from '../../media/import/import-media.ts'
-import { refreshChangedMedia } from './media-refresh.ts'
+import { keepMediaFresh, refreshChangedMedia } from './media-refresh.ts'
 import { keepMediaWithUndo } from './media-undo.ts'
 import { installProjectPanelKeys } from './panel-keys.ts'
 import { selectItems } from './panel-state.ts'
@@ -250,6 +250,23 @@ describe('the project panel', () => {
     const [asset] = store().project.assets
     expect(asset).toMatchObject({ width: 8 })
     expect((await (await fetch(asset!.objectUrl!)).blob()).size).toBe(after.size)
+    globalThis.quorvel = undefined
+  })
+
+  it('knows the size of a picture that was exchanged while the project was closed', async () => {
+    const [before, after] = [await png('guest.png', 4), await png('guest.png', 400)]
+    globalThis.quorvel = createFakeDesktopBridge({
+      openMediaFile: async () => after,
+      getPathForFile: () => '/pictures/guest.png',
+    }).bridge
+    await importFiles([before])
+    const endRefreshing = keepMediaFresh()
+    // As it's found when the project is opened.
+    const opened = structuredClone(store().project)
+    linkAssetMedia(opened.assets[0]!.id, after)
+    installProject(opened, null)
+    await expect.poll(() => store().project.assets[0]).toMatchObject({ width: 400 })
+    endRefreshing()
     globalThis.quorvel = undefined
   })
 

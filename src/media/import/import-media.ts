@@ -86,6 +86,12 @@ export async function rereadAssetMedia(asset: Asset): Promise<AssetMediaChange |
   return { ...withoutUndefined(media.record), objectUrl }
 }
 
+/** What the record of an asset would say of its file as it is now; null when it isn't there. */
+export async function readFactsFromDisk(asset: Asset): Promise<AssetMediaChange | null> {
+  const media = await readFromDisk(asset)
+  return media && withoutUndefined(media.record)
+}
+
 async function readFromDisk(asset: Asset): Promise<ReadMedia | null> {
   const source = sequenceSourceOf(asset)
   if (!source) {

@@ -213,10 +213,13 @@ it.each(['png', 'jpg'] as const)('writes a sequence as one file a frame: %s', as
     files.push([`${folder}/${name}`, new Blob([data])])
     return { ok: true, path: `${folder}/${name}` }
   }
-  globalThis.quorvel = createFakeDesktopBridge({ saveBinaryFile }).bridge
+  const fileExists = async (_folder: string, name: string) => name === 'film_0005.png'
+  globalThis.quorvel = createFakeDesktopBridge({ saveBinaryFile, fileExists }).bridge
   const location = { dirPath: '/films', pageFolder: null }
   const job = createJob({ format, location, range: { start: 0.3, end: 0.7 } })
-  expect((await runExport(job, report, never())).savedPath).toBe('/films/film')
+  const { savedPath, message } = await runExport(job, report, never())
+  expect(savedPath).toBe('/films/film')
+  expect(message.includes('an earlier, longer render are still in the folder')).toBe(format === 'png')
   globalThis.quorvel = undefined
   const context = new OffscreenCanvas(64, 36).getContext('2d')!
   const shown: unknown[] = []

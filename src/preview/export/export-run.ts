@@ -73,8 +73,8 @@ interface Run {
   job: ExportJob
   report: ExportReporter
   signal: AbortSignal
-  /** What was written with something missing. */
-  missing: string[]
+  /** What the user has to know of the result, such as what is missing in it. */
+  remarks: string[]
   /** What was done: first the sound, from 0 to 1, then frames or, without any, the file. */
   noteSound: (fraction: number) => void
   step: (count: number) => void
@@ -94,12 +94,12 @@ export async function runExport(job: ExportJob, report: ExportReporter, signal: 
   const sound = job.mode === 'video' ? 0 : Math.max(1, SOUND_SHARE * frames)
   const note = (count: number) => report.progress(Math.min(1, count / (sound + frames + 1)))
   const noteSound = (fraction: number) => note(sound * fraction)
-  const run: Run = { job, report, signal, missing: [], noteSound, step: (count) => note(sound + count) }
+  const run: Run = { job, report, signal, remarks: [], noteSound, step: (count) => note(sound + count) }
   try {
     const output = await (job.mode === 'audio' ? exportSound(run) : exportPictures(run))
     report.progress(1)
     globalThis.quorvel?.notifyRenderComplete(outputNameOf(job.baseName, job.format), output.savedPath)
-    return { ...output, message: [output.message, ...run.missing].join('. ') }
+    return { ...output, message: [output.message, ...run.remarks].join('. ') }
   } catch (error) {
     throw signal.aborted && !(error instanceof RenderCanceled) ? new RenderCanceled() : error
   } finally {
@@ -137,12 +137,12 @@ async function startWithSound(run: Run, media: Packages, output: Output): Promis
   sound.close()
 }
 
-async function mixSound({ job, report, signal, missing, noteSound }: Run): Promise<AudioMix> {
+async function mixSound({ job, report, signal, remarks, noteSound }: Run): Promise<AudioMix> {
   report.status('Preparing audio')
   // A file of nothing but sound has no such choice.
   const { project, comp } = job.disableEffects && job.mode !== 'audio' ? withoutAnyEffects(job) : job
   const mix = await mixdownCompositionAudio(project, comp, job.range, { signal, onProgress: noteSound })
-  if (mix.missingSources > 0) missing.push(`Without the sound of ${mix.missingSources} missing or unreadable file(s)`)
+  if (mix.missingSources > 0) remarks.push(`Without the sound of ${mix.missingSources} missing or unreadable file(s)`)
   return mix
 }
 
@@ -163,17 +163,17 @@ function secondOf({ buffer, start, length }: AudioMix, from: number): AudioSampl
 }
 
 async function exportPictures(run: Run): Promise<DeliveredOutput> {
-  const { job, signal, missing } = run
+  const { job, signal, remarks } = run
   const isSequence = isSequenceFormat(job.format)
   const colors = await loadDisplayedColors(job.project.colorManagement)
   const frames = new ExportFrames({ ...job, colors, hasTransparency: job.format === 'png', signal }, !isSequence)
   try {
     const output = await (isSequence ? exportSequence(run, frames, colors) : exportVideo(run, frames, colors))
-    if (frames.incompleteFrames > 0) missing.push(lackingMediaText(frames))
+    if (frames.incompleteFrames > 0) remarks.push(lackingMediaText(frames))
     const ungraded = job.disableEffects ? [] : await layersWithFailedColorEffects(job.project, job.comp)
-    if (ungraded.length > 0) missing.push(`Without a color effect that could not be built, on ${ungraded.join(', ')}`)
+    if (ungraded.length > 0) remarks.push(`Without a color effect that could not be built, on ${ungraded.join(', ')}`)
     const fonts = await missingFontsIn(reachableDocument(job.comp, job.project.compositions, job.project.assets).shown)
-    if (fonts.length > 0) missing.push(`Missing fonts were replaced: ${fonts.join(', ')}`)
+    if (fonts.length > 0) remarks.push(`Missing fonts were replaced: ${fonts.join(', ')}`)
     return output
   } finally {
     frames.destroy()
@@ -242,13 +242,14 @@ async function drawFrames(run: Run, frames: ExportFrames, write: WriteFrame) {
 }
 
 async function exportSequence(run: Run, frames: ExportFrames, colors: DisplayedColors): Promise<DeliveredOutput> {
-  const { baseName, jpegQuality, location, width, height } = run.job
+  const { baseName, jpegQuality, location, width, height, range, fps } = run.job
+  const count = outputFrameCount(range, fps)
   const format = run.job.format as 'png' | 'jpg'
   const encoding = format === 'png' ? { type: 'image/png' } : { type: 'image/jpeg', quality: jpegQuality / 100 }
   const pixels = { width, height, colorSpace: canvasColorSpace(colors) }
   const writer = await openSequenceWriter(location, baseName)
   const encoder = new PictureEncoder()
-  const writeFrame: WriteFrame = async ({ index, count }, earlier) => {
+  const writeFrame: WriteFrame = async ({ index }, earlier) => {
     showFrame(run, frames.picture(), { index, count })
     const file = await encoder.encode(await createImageBitmap(frames.picture()), { ...pixels, encoding })
     if (file.type !== encoding.type) throw new Error('Could not encode frame')
@@ -268,7 +269,13 @@ async function exportSequence(run: Run, frames: ExportFrames, colors: DisplayedC
     encoder.close()
   }
   if (!location.pageFolder && !(location.dirPath && globalThis.quorvel)) run.report.status('Packaging image sequence')
-  return writer.finish()
+  const output = await writer.finish()
+  const following = frameFileName(baseName, count, count, format)
+  // Whoever takes the folder for the sequence gets these as well.
+  if (await writer.holds(following)) {
+    run.remarks.push(`Frames of an earlier, longer render are still in the folder, from ${following} on`)
+  }
+  return output
 }
 
 async function exportVideo(run: Run, frames: ExportFrames, colors: DisplayedColors): Promise<DeliveredOutput> {

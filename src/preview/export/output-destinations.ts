@@ -27,6 +27,8 @@ export interface FileSink {
 interface SequenceSink {
   write: (fileName: string, data: Blob) => Promise<void>
   finish: () => Promise<DeliveredOutput>
+  /** Whether a file of this name lies beside the frames. */
+  holds: (fileName: string) => Promise<boolean>
   /** Leaves nothing behind but frames that took the place of earlier ones, and answers how many these are. */
   discard: () => Promise<number>
 }
@@ -130,6 +132,7 @@ function hostSequence(folder: string): SequenceSink {
       throw new Error(withReason(message, result.code))
     },
     finish: async () => ({ message: `Saved to ${shortenHomePath(folder)}`, savedPath: folder, download: null }),
+    holds: (fileName) => globalThis.quorvel!.fileExists(folder, fileName).catch(() => false),
     discard: () => globalThis.quorvel!.discardFiles(folder, written),
   }
 }
@@ -140,9 +143,15 @@ async function pageSequence(parent: FileSystemDirectoryHandle, baseName: string)
   const folder = earlier ?? (await parent.getDirectoryHandle(baseName, { create: true }))
   const made: string[] = []
   let replaced = 0
+  const holds = (fileName: string) =>
+    folder.getFileHandle(fileName).then(
+      () => true,
+      () => false,
+    )
   return {
+    holds,
     async write(fileName, data) {
-      if (await folder.getFileHandle(fileName).catch(() => null)) replaced++
+      if (await holds(fileName)) replaced++
       else made.push(fileName)
       await writePageFile(folder, fileName, data)
     },
@@ -178,6 +187,7 @@ async function archivedSequence(location: OutputLocation, baseName: string): Pro
       archive.end()
       return saveExportFile(location, `${baseName}.zip`, new Blob(parts, { type: 'application/zip' }))
     },
+    holds: async () => false,
     discard: async () => 0,
   }
 }

@@ -3,16 +3,16 @@ const withMipmaps = new WeakSet<WebGLTexture>()
 
 /**
  * How a texture is read between its texels from now on; each starts with smoothing. Mipmaps are made when it is first
- * shrunk, and read only then: reading two levels takes twice as long.
+ * shrunk, and read one at a time: reading two takes twice as long.
  */
 export function setTextureFilter(
   gl: WebGL2RenderingContext,
   texture: WebGLTexture,
   { isNearest = false, isShrunk = false },
 ): void {
-  const smooth = isShrunk ? gl.LINEAR_MIPMAP_LINEAR : gl.LINEAR
+  const smooth = isShrunk ? gl.LINEAR_MIPMAP_NEAREST : gl.LINEAR
   const filter = isNearest ? gl.NEAREST : smooth
-  const needsMipmaps = filter === gl.LINEAR_MIPMAP_LINEAR && !withMipmaps.has(texture)
+  const needsMipmaps = filter === gl.LINEAR_MIPMAP_NEAREST && !withMipmaps.has(texture)
   if ((filters.get(texture) ?? gl.LINEAR) === filter && !needsMipmaps) return
   filters.set(texture, filter)
   gl.bindTexture(gl.TEXTURE_2D, texture)

@@ -185,3 +185,18 @@ it.each([
   // Six rows, whose borders lie between two pixels.
   expect(steps / 12).toBeCloseTo(1, 1)
 })
+
+it.each([77, 50, 40, 32, 11])('a photo at %d percent glides evenly', async (percent) => {
+  const image = await paintedImage('half', { width: 2000, height: 800 }, (canvas) => canvas.fillRect(0, 0, 1000, 800))
+  const scale = staticProperty({ x: percent, y: percent })
+  const position = ramp({ x: 80, y: 40 }, { x: 82, y: 40 }, 10 / 25)
+  const photo = transformed(centered('image', size, { assetId: image.id }), { scale, position })
+  const comp = scene(160, 1, [photo])
+  const draw = createFrameTrials()
+  const widths: number[] = []
+  for (let frame = 0; frame <= 10; frame++) {
+    const { data } = await draw({ comp, compositions: [comp], assets: [image], time: frame / 25 })
+    widths.push(data.reduce((sum, value, at) => (at % 4 === 3 ? sum + value : sum), 0))
+  }
+  for (const [before, width] of widths.slice(1).entries()) expect(width - widths[before]!).toBeCloseTo(0.2, 1.5)
+})

@@ -34,23 +34,15 @@ const vertexSource = (kind: ContentKind) =>
 out vec2 vInContent;
 flat out vec4 vBorder;
 flat out vec4 vSpan;
-flat out vec4 vTexels;
-${TO_LOCAL_GLSL}
-// Half of the logarithm, with straight lines between powers of two, as GPUs find it for themselves.
-float mipmapFor(float square) {
-  return (float(floatBitsToInt(square * square)) - float(0x3F800000)) / float(4 << 23);
-}
-`,
+flat out vec2 vTexel;
+${TO_LOCAL_GLSL}`,
     `  vec2 size = vec2(textureSize(uTex0, ${kind.shrunk ? 'int(U_PARAMS0.x)' : '0'}));
   vec2 spanned = max(size * vec2(length(U_PARAMS1.xz), length(U_PARAMS1.yw)), 1.0);
   vInLayer = toLocal(at);
   vInContent = size * (mat2(U_PARAMS1.xy, U_PARAMS1.zw) * at + U_PARAMS2.xy)${kind.shrunk ? ' - 0.5 * spanned' : ''};
   vBorder = vec4(U_SIZE.xy + 0.5, 2.0 * U_SIZE.xy);
   vSpan = vec4(spanned, 1.0 / spanned);
-  vec2 across = size * U_PARAMS1.xy;
-  vec2 down = size * U_PARAMS1.zw;
-  // Mipmaps are softer than the mean of what a pixel covers. So much finer ones are about as sharp.
-  vTexels = vec4(1.0 / size, mipmapFor(max(dot(across, across), dot(down, down))) - 0.6, 0.0);
+  vTexel = 1.0 / size;
 `,
   )
 
@@ -71,14 +63,14 @@ const SHRUNK_GLSL = shrunkGlsl(`vec4 sum = vec4(0.0);
       vec2 at = vec2(x, y);
       vec2 second = clamp(end - at - 1.0, 0.0, 1.0);
       vec2 both = min(end - at, 1.0) - max(from - first - at, 0.0) + second;
-      sum += both.x * both.y * texel((first + at + 0.5 + second / max(both, 1e-5)) * vTexels.xy);
+      sum += both.x * both.y * texel((first + at + 0.5 + second / max(both, 1e-5)) * vTexel);
     }
   }
   return straight(sum * vSpan.z * vSpan.w);`)
 // Of four texels each way, the last two may lie beyond the pixel.
 const SLIGHTLY_SHRUNK_GLSL = shrunkGlsl(`vec2 last = max(end - 2.0, 0.0);
-  vec2 near = (first + 0.5 + min(end - 1.0, 1.0) / (vSpan.xy - last)) * vTexels.xy;
-  vec2 far = (first + 2.5 + max(end - 3.0, 0.0) / max(last, 1e-5)) * vTexels.xy;
+  vec2 near = (first + 0.5 + min(end - 1.0, 1.0) / (vSpan.xy - last)) * vTexel;
+  vec2 far = (first + 2.5 + max(end - 3.0, 0.0) / max(last, 1e-5)) * vTexel;
   vec2 share = last * vSpan.zw;
   vec4 top = mix(texel(near), texel(vec2(far.x, near.y)), share.x);
   vec4 bottom = mix(texel(vec2(near.x, far.y)), texel(far), share.x);
@@ -94,7 +86,7 @@ const SHRUNK_STRAIGHT_GLSL = shrunkGlsl(`ivec2 border = textureSize(uTex0, 0) - 
   }
   return straight(sum * vSpan.z * vSpan.w);`)
 const PREMULTIPLIED_GLSL = `vec4 content() {
-  vec4 c = textureLod(uTex0, vInContent * vTexels.xy, vTexels.z);
+  vec4 c = textureLod(uTex0, vInContent * vTexel, 0.0);
   return vec4(c.rgb * (1.0 / max(c.a, 1e-5)), c.a);
 }
 `
@@ -109,7 +101,7 @@ in vec2 vInLayer;
 in vec2 vInContent;
 flat in vec4 vBorder;
 flat in vec4 vSpan;
-flat in vec4 vTexels;
+flat in vec2 vTexel;
 ${contentGlsl(kind)}
 void main() {
   vec2 share = clamp(min(vBorder.xy - abs(vInLayer), vBorder.zw), 0.0, 1.0);

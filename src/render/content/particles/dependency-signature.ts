@@ -1,17 +1,20 @@
 import { COLLISION_LAYER_PARAM, layerSlotValues } from '../../../document/effects/layer-slots.ts'
+import { piecesOf } from '../../../document/evaluation/cut-sounds.ts'
 import { evaluatedProject } from '../../../document/evaluation/evaluation-context.ts'
 import { intrinsicMediaSize, isMediaSizedLayer } from '../../../document/paths/path-guides.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import { findLayer } from '../../../document/records/layer-lookup.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { isCameraLayer, isLayer3D } from '../../../document/records/three-d-switch.ts'
-import { shapePropsOf } from '../../../document/records/value-predicates.ts'
+import { mediumOf, shapePropsOf } from '../../../document/records/value-predicates.ts'
 import { type DependencyRole, dependencyRecord } from './dependency-records.ts'
 
 interface Signature {
   text: string
   /** Their natural size isn't part of the composition. */
   media: readonly Layer[]
+  /** Nor is what they sound like, by the ids of their assets. */
+  heardAssets: readonly string[]
 }
 
 const signatures = new WeakMap<Composition, Map<string, Signature>>()
@@ -23,10 +26,12 @@ export function emitterDependencySignature(comp: Composition, layer: Layer, inst
   const key = `${layer.id}:${instanceId}`
   let signature = known.get(key)
   if (!signature) known.set(key, (signature = new DependencyCollector(comp, layer, instanceId).signature()))
-  const { text, media } = signature
-  if (media.length === 0) return text
+  const { text, media, heardAssets } = signature
+  if (media.length === 0 && heardAssets.length === 0) return text
   const { assets, compositions } = evaluatedProject
-  return text + JSON.stringify(media.map((other) => intrinsicMediaSize(other, comp, assets, compositions ?? [comp])))
+  const sizes = media.map((other) => intrinsicMediaSize(other, comp, assets, compositions ?? [comp]))
+  const addresses = heardAssets.map((assetId) => assets?.find(({ id }) => id === assetId)?.objectUrl)
+  return text + JSON.stringify([sizes, addresses])
 }
 
 /** Follows an emitter's layer to everything that it depends on. */
@@ -37,6 +42,7 @@ class DependencyCollector {
   readonly #obstacles: ReadonlySet<string>
   readonly #texts = new Map<string, string>()
   readonly #media: Layer[] = []
+  readonly #heardAssets = new Set<string>()
   #uses3D = false
 
   constructor(comp: Composition, layer: Layer, instanceId: string) {
@@ -54,7 +60,8 @@ class DependencyCollector {
     const sorted = [...this.#texts].toSorted(([a], [b]) => (a < b ? -1 : 1))
     const members = sorted.map(([key, text]) => `[${JSON.stringify(key)},${text}]`)
     const settings = JSON.stringify({ fps, duration, width, height })
-    return { text: `${settings.slice(0, -1)},"layers":[${members.join(',')}]}`, media: this.#media }
+    const text = `${settings.slice(0, -1)},"layers":[${members.join(',')}]}`
+    return { text, media: this.#media, heardAssets: [...this.#heardAssets] }
   }
 
   #add(layer: Layer, role: DependencyRole) {
@@ -65,6 +72,7 @@ class DependencyCollector {
     this.#texts.set(key, text)
     this.#uses3D ||= isLayer3D(layer)
     if (role === 'geometry' && isMediaSizedLayer(layer)) this.#media.push(layer)
+    if (role === 'whole') this.#addSound(layer)
     const parent = findLayer(this.#comp, layer.parentId)
     const isTracked = Boolean(layer.parentTrackerId) || layer.parentStabilized === true
     if (parent) this.#add(parent, isTracked ? 'source' : 'transform')
@@ -73,6 +81,14 @@ class DependencyCollector {
       if (other) this.#add(other, this.#roleOf(layer, other.id))
     }
     for (const formula of formulas) this.#addReadLayers(layer, formula)
+  }
+
+  /** Who follows a sound goes on with the pieces that were cut from it. */
+  #addSound(layer: Layer) {
+    const medium = mediumOf(layer)
+    if (!medium) return
+    this.#heardAssets.add(medium.assetId)
+    for (const piece of piecesOf(layer, this.#comp.layers)) this.#add(piece, 'whole')
   }
 
   #roleOf(referring: Layer, id: string): DependencyRole {

@@ -246,15 +246,31 @@ describe('what a simulation depends on', () => {
     expect(signature({ emitter: (layer) => withParam('size', 9)(collide(layer)) })).not.toBe(small)
   })
 
+  const modified = (modifier: object) => (layer: Layer) => {
+    const rate = { value: 5, keyframes: [], modifiers: [modifier] } as never
+    return { ...layer, effects: layer.effects.map((one) => ({ ...one, params: { ...one.params, rate } })) }
+  }
+
   it('is what links and formulas read', () => {
-    const modified = (modifier: object) => (layer: Layer) => {
-      const rate = { value: 5, keyframes: [], modifiers: [modifier] } as never
-      return { ...layer, effects: layer.effects.map((one) => ({ ...one, params: { ...one.params, rate } })) }
-    }
     const link = modified({ id: 'm', type: 'parent', source: { layerId: 'other', path: 'transform.opacity' } })
     const formula = modified({ id: 'm', type: 'formula', expression: 'thisComp.layer("other").opacity' })
     for (const linked of [link, formula]) {
       expect(signature({ emitter: linked, other: faded })).not.toBe(signature({ emitter: linked }))
     }
+  })
+
+  it('is the sound that is heard: its file, and the pieces that it was cut into', () => {
+    const sound = createLayer('audio', createComposition(), { assetId: 'song' })
+    const piece = (id: string, inPoint: number) => () => ({ ...sound, id, inPoint, cutGroup: 'cut' })
+    const follower = modified({ id: 'm', type: 'audio', layerId: 'other' })
+    const heard = (objectUrl: string, inPoint: number) => {
+      setEvaluationAssets([{ id: 'song', name: 'Song', type: 'audio', objectUrl }])
+      return signature({ emitter: follower, other: piece('other', 0), parent: piece('parent', inPoint) })
+    }
+    const before = heard('blob:song', 1)
+    expect(heard('blob:song', 1)).toBe(before)
+    expect(heard('blob:cover', 1)).not.toBe(before)
+    expect(heard('blob:song', 2)).not.toBe(before)
+    setEvaluationAssets(undefined)
   })
 })

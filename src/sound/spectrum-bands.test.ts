@@ -42,4 +42,7 @@ it('hears a layer as loud as it plays, and nothing of layers that do not', async
   expect(hear(1, { averageTime: 0.1 }).levels[0]).toBeLessThan(full)
   layer.props.audio.volume = staticProperty(-60)
   expect(hear(0.5).levels[0]).toBe(0)
+  const fade = { id: 'fade', type: 'time' as const, axis: 'linked' as const, multiplier: staticProperty(-120) }
+  layer.props.audio.volume = { ...staticProperty(0), modifiers: [{ ...fade, multiplierY: staticProperty(0) }] }
+  expect(hear(0.5).levels[0]).toBe(0)
 })

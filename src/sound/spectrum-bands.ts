@@ -1,3 +1,4 @@
+import { evaluateProperty } from '../document/evaluation/evaluate-property.ts'
 import { makeEvaluationContext } from '../document/evaluation/evaluation-context.ts'
 import { layerVolumeGain } from '../document/evaluation/layer-volume.ts'
 import { layerSourceTime } from '../document/evaluation/time-remap.ts'
@@ -66,10 +67,11 @@ export function spectrumBandsOf(
   const levels = new Float32Array(request.bandCount)
   const medium = layer ? mediumOf(layer) : null
   const asset = medium && assets.get(medium.assetId)
-  const gain = layer && layerVolumeGain(layer, t)
+  const context = makeEvaluationContext(comp)
+  const gain = layer && layerVolumeGain(layer, t, context, evaluateProperty)
   if (!layer || !medium || !asset?.objectUrl || !gain) return { levels, isPending: false }
   const { id, objectUrl } = asset
-  const time = layerSourceTime(layer, medium.startTime, t, makeEvaluationContext(comp)) + request.offset
+  const time = layerSourceTime(layer, medium.startTime, t, context) + request.offset
   const { x, y } = request.frequencies
   const moments = averagingOffsets(request.averageTime, 0.01)
   const neighbours = request.holdsPeaks ? [-0.045, 0, 0.045] : [0]

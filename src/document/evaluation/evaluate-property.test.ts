@@ -263,6 +263,31 @@ describe('sound', () => {
     expect(asked).toEqual([1, 4.5])
   })
 
+  it('is as loud as it is played, also when its volume follows other layers or the sound itself', () => {
+    setAudioAnalysis({ averagedBandLevel: () => 0.5, isBandReady: () => true })
+    const playedAt = (volume: AnimatedProperty): Layer => {
+      const played = structuredClone(sound)
+      if (played.props.type === 'audio') played.props.audio.volume = volume as AnimatedProperty<number>
+      return played
+    }
+    const levelBeside = (played: Layer, decibels: number, property: AnimatedProperty) => {
+      const context = contextFor(property)
+      const rotation = still(decibels) as AnimatedProperty<number>
+      const fader = { ...target, id: 'fader', transform: { ...target.transform, rotation } }
+      const layers = [context.targetLayer!, played, fader]
+      return evaluateProperty(property, 2, { ...context, comp: { ...context.comp!, layers } })
+    }
+    const source = { layerId: 'fader', path: 'transform.rotation' }
+    const faded = playedAt(still(0, modifier('parent', { source, axis: 'linked', multiplier: 1, shift: 0 })))
+    const growing = still(0, audio({ additive: true }))
+    expect(levelBeside(faded, -20, still(0, audio()))).toBeCloseTo(5)
+    expect(levelBeside(faded, -20, growing)).toBeCloseTo(5)
+    expect(levelBeside(faded, -40, growing)).toBeCloseTo(0.5)
+    // It lowers itself by what is heard at the volume that is keyed.
+    const ducked = playedAt(still(0, audio({ multiplier: -40 })))
+    expect(levelBeside(ducked, 0, still(0, audio()))).toBeCloseTo(5)
+  })
+
   it('adds up what was heard so far', () => {
     setAudioAnalysis({ averagedBandLevel: () => 0.25, isBandReady: () => true })
     const growing = still(0, audio({ additive: true }))

@@ -1,6 +1,6 @@
 import { clamp01 } from '../../color/color-conversions.ts'
 import { isLayerActiveAt } from '../../geometry/draw-rules.ts'
-import type { Asset } from '../../records/document-types.ts'
+import type { Asset, Composition } from '../../records/document-types.ts'
 import { findLayer } from '../../records/layer-lookup.ts'
 import type { Layer } from '../../records/layer-types.ts'
 import type { AnimatedProperty, AudioModifier } from '../../records/property-types.ts'
@@ -9,7 +9,7 @@ import type { PropertyValue, Vec3 } from '../../records/value-types.ts'
 import { heardPieceOf, piecesOf } from '../cut-sounds.ts'
 import { type EvaluationContext, evaluationHooks, evaluationStatus } from '../evaluation-context.ts'
 import { interpolateKeyframes } from '../keyframe-interpolation.ts'
-import { layerVolumeGain } from '../layer-volume.ts'
+import { type Evaluate, layerVolumeGain } from '../layer-volume.ts'
 import { markPassing } from '../nested-evaluation.ts'
 import { addAmounts } from './axes.ts'
 import { settingAt } from './drift.ts'
@@ -19,10 +19,9 @@ interface AudioSource {
   asset: Asset
   /** The time within the sound. */
   mediaTimeAt: (t: number) => number
+  /** As a factor; null while the layer isn't active. */
+  volumeAt: (t: number) => number | null
 }
-
-/** Evaluates a property with its modifiers, which can't be imported here as it evaluates these. */
-type Evaluate = (property: AnimatedProperty<number>, t: number, context: EvaluationContext) => number
 
 const SILENCE: Readonly<Vec3> = { x: 0, y: 0, z: 0 }
 
@@ -40,36 +39,40 @@ export function applyAudioLevel(
   if (!comp || !asset) return value
   const sourceOf = (layer: Layer) => audioSourceOf(layer, asset, context, evaluate)
   const level = modifier.additive
-    ? accumulatedLevel(t, modifier, piecesOf(named, comp.layers).map(sourceOf), startOf(named, context))
+    ? accumulatedLevel(t, modifier, piecesOf(named, comp.layers).map(sourceOf), startOf(named, context), comp)
     : levelNow(t, modifier, sourceOf(heardPieceOf(named, comp.layers, t)))
   return level === SILENCE ? value : addAmounts(value, modifier.axis, level.x, level.y, level.z)
 }
 
-/** Retimings that are being evaluated. One that follows its own sound hears it as its keyframes have it. */
-const runningRetimings = new Set<AnimatedProperty>()
+/** Retimings and volumes that are being evaluated. One that follows its own sound hears it as its keyframes have it. */
+const running = new Set<AnimatedProperty>()
 
-function retimedAt(retiming: AnimatedProperty<number>, t: number, context: EvaluationContext, evaluate: Evaluate) {
-  if (runningRetimings.has(retiming)) return interpolateKeyframes(retiming, t)
-  runningRetimings.add(retiming)
+function evaluateSetting(setting: AnimatedProperty<number>, t: number, context: EvaluationContext, evaluate: Evaluate) {
+  if (running.has(setting)) return interpolateKeyframes(setting, t)
+  running.add(setting)
   try {
-    return evaluate(retiming, t, context)
+    return evaluate(setting, t, context)
   } finally {
-    runningRetimings.delete(retiming)
+    running.delete(setting)
   }
 }
 
 function audioSourceOf(layer: Layer, asset: Asset, context: EvaluationContext, evaluate: Evaluate): AudioSource {
   const { timeRemap, startTime } = mediumOf(layer)!
   const around = { ...context, targetLayer: layer, targetPath: `props.${layer.type}.timeRemap` }
-  const mediaTimeAt = (t: number) =>
-    timeRemap ? Math.max(0, retimedAt(timeRemap, t, around, evaluate)) : t - layer.inPoint + startTime
-  return { layer, asset, mediaTimeAt }
+  const evaluateOnce: Evaluate = (setting, t, of) => evaluateSetting(setting, t, of, evaluate)
+  return {
+    layer,
+    asset,
+    mediaTimeAt: (t) => (timeRemap ? Math.max(0, evaluateOnce(timeRemap, t, around)) : t - layer.inPoint + startTime),
+    volumeAt: (t) => layerVolumeGain(layer, t, context, evaluateOnce),
+  }
 }
 
 /** From 0 to 1; 0 while the layer is silent or its sound is still being analysed. */
 function audioLevelAt(t: number, modifier: AudioModifier, source: AudioSource): number {
-  const { layer, asset } = source
-  const gain = layerVolumeGain(layer, t)
+  const { asset } = source
+  const gain = source.volumeAt(t)
   const { audio } = evaluationHooks
   if (gain === null || !audio) return 0
   const [low, high] = bandOf(modifier)
@@ -116,6 +119,8 @@ function levelNow(t: number, modifier: AudioModifier, source: AudioSource): Vec3
 interface RunningSum {
   pieces: readonly AudioSource[]
   start: number
+  /** Of a sound whose volume or retiming may follow other layers. */
+  surroundings: Composition | null
   sums: number[]
 }
 
@@ -124,20 +129,38 @@ const STEPS_PER_SECOND = 240
 /** A later time goes on from where an earlier one ended, until the sound or the modifier changes. */
 const runningSums = new WeakMap<AudioModifier, RunningSum>()
 
-function runningSumOf(modifier: AudioModifier, pieces: readonly AudioSource[], start: number): number[] {
+function followsOthers({ layer }: AudioSource): boolean {
+  const { volume, timeRemap } = mediumOf(layer)!
+  return [volume, timeRemap].some((setting) => setting?.modifiers?.length)
+}
+
+function runningSumOf(
+  modifier: AudioModifier,
+  pieces: readonly AudioSource[],
+  start: number,
+  comp: Composition,
+): number[] {
+  const surroundings = pieces.some(followsOthers) ? comp : null
   const known = runningSums.get(modifier)
   const isKnown = ({ layer, asset }: AudioSource, index: number) =>
     known?.pieces[index]?.layer === layer && known.pieces[index].asset === asset
-  if (known?.start === start && known.pieces.length === pieces.length && pieces.every(isKnown)) return known.sums
+  const isSame = known?.start === start && known.surroundings === surroundings && known.pieces.length === pieces.length
+  if (isSame && pieces.every(isKnown)) return known.sums
   const sums = [0, 0, 0]
-  runningSums.set(modifier, { pieces, start, sums })
+  runningSums.set(modifier, { pieces, start, surroundings, sums })
   return sums
 }
 
 const startOf = (sound: Layer, { targetLayer }: EvaluationContext) =>
   Math.max(0, sound.inPoint, targetLayer?.inPoint ?? 0)
 
-function accumulatedLevel(t: number, modifier: AudioModifier, pieces: readonly AudioSource[], start: number): Vec3 {
+function accumulatedLevel(
+  t: number,
+  modifier: AudioModifier,
+  pieces: readonly AudioSource[],
+  start: number,
+  comp: Composition,
+): Vec3 {
   const end = Math.min(t, Math.max(...pieces.map(({ layer }) => layer.outPoint)))
   if (end <= start) return SILENCE
   const pieceAt = (time: number) => pieces.find(({ layer }) => isLayerActiveAt(layer, time))
@@ -151,7 +174,7 @@ function accumulatedLevel(t: number, modifier: AudioModifier, pieces: readonly A
     const piece = pieceAt(time)
     return piece ? levelVector(audioLevelAt(time, modifier, piece), time, modifier) : SILENCE
   }
-  const sums = runningSumOf(modifier, pieces, start)
+  const sums = runningSumOf(modifier, pieces, start, comp)
   const steps = (end - start) * STEPS_PER_SECOND
   const whole = Math.floor(steps)
   for (let step = sums.length / 3 - 1; step < whole; step++) {

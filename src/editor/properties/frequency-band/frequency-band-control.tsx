@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useRef, useState, type PointerEvent } from 'react'
 import { heardPieceOf } from '../../../document/evaluation/cut-sounds.ts'
+import { evaluateProperty } from '../../../document/evaluation/evaluate-property.ts'
 import { makeEvaluationContext } from '../../../document/evaluation/evaluation-context.ts'
 import { layerVolumeGain } from '../../../document/evaluation/layer-volume.ts'
 import { layerSourceTime } from '../../../document/evaluation/time-remap.ts'
@@ -23,9 +24,10 @@ function soundOf(layerId: string | null): HeardSound | 'pending' | null {
   const layer = heardPieceOf(named, comp.layers, currentTime)
   const medium = mediumOf(layer)
   const asset = medium && project.assets.find(({ id }) => id === medium.assetId)
-  const gain = layerVolumeGain(layer, currentTime)
+  const context = makeEvaluationContext(comp)
+  const gain = layerVolumeGain(layer, currentTime, context, evaluateProperty)
   if (!asset || !gain) return null
-  const mediaTime = layerSourceTime(layer, medium.startTime, currentTime, makeEvaluationContext(comp))
+  const mediaTime = layerSourceTime(layer, medium.startTime, currentTime, context)
   const spectrum = audioSpectrumAt(asset.id, asset.objectUrl, mediaTime)
   return spectrum === null || spectrum === 'pending' ? spectrum : { spectrum, gain }
 }

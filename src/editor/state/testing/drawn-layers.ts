@@ -3,6 +3,7 @@ import {
   setEvaluationAssets,
   setEvaluationCompositions,
 } from '../../../document/evaluation/evaluation-context.ts'
+import { evaluateProperty } from '../../../document/evaluation/evaluate-property.ts'
 import { layerVolumeGain } from '../../../document/evaluation/layer-volume.ts'
 import { layerSourceTime, precompSourceTime } from '../../../document/evaluation/time-remap.ts'
 import { centerOffsetMatrix, IDENTITY_AFFINE, multiplyAffine2D } from '../../../document/geometry/affine-2d.ts'
@@ -120,8 +121,9 @@ class FrameReader {
   }
 
   #heardFrom(comp: Composition, layer: Layer, time: number) {
-    const gain = layerVolumeGain(layer, time)
-    return { gain, time: gain && layerSourceTime(layer, layerSourceOffset(layer), time, makeEvaluationContext(comp)) }
+    const context = makeEvaluationContext(comp)
+    const gain = layerVolumeGain(layer, time, context, evaluateProperty)
+    return { gain, time: gain && layerSourceTime(layer, layerSourceOffset(layer), time, context) }
   }
 }
 

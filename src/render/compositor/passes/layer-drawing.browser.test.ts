@@ -67,6 +67,14 @@ describe('a shape', () => {
       [1, 0, 0],
     ])
     expect(pixelAt(ring, 0, 10)[3]).toBe(0)
+    // Finer than a pixel, it is as faint as it is thin.
+    const fine = shape(
+      20,
+      20,
+      { 0: centeredAt(10, 10), 8: [13, 13], 12: [0, 0, 0, 0, 0, 0, 1, 1], 20: [0, 0.1] },
+      'ellipse',
+    )
+    expect(pixelAt(fine, 3, 10)[3]).toBeCloseTo(0.1, 1)
   })
 })
 

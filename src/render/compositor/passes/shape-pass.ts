@@ -48,17 +48,21 @@ const DISTANCE_GLSL = {
 `,
 }
 
-const mainGlsl = (color: string) => `void main() {
+const mainGlsl = (
+  color: string,
+) => `float insideOf(float d, float gradient) { return clamp(0.5 - d / gradient, 0.0, 1.0); }
+void main() {
   float d = distanceToShape(toLocal(gl_FragCoord.xy), U_SIZE.xy * 0.5);
   // The distance in screen pixels across the edge, however unevenly the layer is scaled.
   float gradient = max(length(vec2(dFdx(d), dFdy(d))), 1e-6);
-  float fill = U_COLOR1.a * clamp(0.5 - d / gradient, 0.0, 1.0);
+  float fill = U_COLOR1.a * insideOf(d, gradient);
   ${color}
 }
 `
 const FILLED_GLSL = mainGlsl('outColor = shown(U_COLOR1.rgb, fill);')
-const STROKED_GLSL =
-  mainGlsl(`float stroke = U_COLOR2.a * clamp(0.5 - (abs(d) - U_PARAMS0.y * 0.5) / gradient, 0.0, 1.0);
+const STROKED_GLSL = mainGlsl(`float reach = 0.5 * U_PARAMS0.y;
+  // Also of a line that is finer than a pixel.
+  float stroke = U_COLOR2.a * (insideOf(d - reach, gradient) - insideOf(d + reach, gradient));
   float a = stroke + fill * (1.0 - stroke);
   outColor = shown((U_COLOR2.rgb * stroke + U_COLOR1.rgb * fill * (1.0 - stroke)) / a, a);`)
 

@@ -115,6 +115,22 @@ describe('painted paths', () => {
     for (let x = 2; x < 98; x++) expect(Math.abs(faded.alpha(x, 0) - 128)).toBeLessThan(3)
   })
 
+  it('have lines of the same weight at every slant and height, also very fine ones', () => {
+    /** How many pixels the line of 100 covers, for each of its own. */
+    const weight = (degrees: number, strokeWidth: number, top = 0) => {
+      const [x, y] = [100 * Math.cos((degrees * Math.PI) / 180), 100 * Math.sin((degrees * Math.PI) / 180)]
+      const path: PathValue = { closed: false, vertices: [cornerVertex(0, top), cornerVertex(x, top + y)] }
+      const picture = paint(stroked(path, { strokeWidth }))
+      let ink = 0
+      for (let row = -2; row < y + 3; row++) for (let at = -2; at < x + 2; at++) ink += picture.alpha(at, row) / 255
+      return ink / (100 * strokeWidth)
+    }
+    const lines = [0.5, 1, 1.3, 2].flatMap((width) => [0, 15, 30, 45, 75].map((degrees) => weight(degrees, width)))
+    lines.push(weight(0, 2.2), weight(0, 1, 0.1), weight(0, 1.2, 0.4))
+    expect(Math.min(...lines)).toBeGreaterThan(0.92)
+    expect(Math.max(...lines)).toBeLessThan(1.12)
+  })
+
   it('have round caps on the visible side only', () => {
     const trimmed = { extras: extras({ trimStart: 5, trimEnd: 20 }), cap: 'round' as const, strokeWidth: 20 }
     // The top edge from 20 to 80, with a cap of radius 10 on either end.

@@ -11,7 +11,7 @@ import type { StrokeCap, StrokeJoin, StrokePosition } from '../../../document/re
 import { isGradientPaint } from '../../../document/records/value-predicates.ts'
 import type { Color, Paint, PathValue, Rect } from '../../../document/records/value-types.ts'
 import { paintFillStyle } from '../../content/raster/canvas-paint.ts'
-import { applyDashPattern, type Canvas2D, strokePolylines } from '../../content/raster/canvas-paths.ts'
+import { applyDashPattern, type Canvas2D, canvasScale, strokePolylines } from '../../content/raster/canvas-paths.ts'
 import { resetCanvas } from '../../content/raster/raster-canvas.ts'
 import { type StrokeInk, strokeOneSidedRoundCaps } from './one-sided-caps.ts'
 import { pathGradientColor } from './path-gradient.ts'
@@ -48,14 +48,15 @@ export function strokeContours(path: PathValue, scale: number, { extras, strokeW
 
 /** Paints the fill and the stroke of a shape in their order, the stroke on its side of the outline. */
 export function paintShape(canvas: Canvas2D, scratch: Canvas2D, outline: PaintableOutline, look: ShapePaints): void {
+  const fill = visibleStyle(canvas, look.fillPaint, look.fill, outline.bounds)
   const drawFill = () => {
-    const style = visibleStyle(canvas, look.fillPaint, look.fill, outline.bounds)
-    if (style === null) return
-    canvas.fillStyle = style
+    if (fill === null) return
+    canvas.fillStyle = fill
     canvas.fill(outline.path, outline.fillRule)
   }
   if (!look.fillOverStroke) drawFill()
-  if (look.strokeWidth > 0.01) paintWithStrokePosition(canvas, scratch, outline, look)
+  const isEmpty = fill === null || look.fillOverStroke === true
+  if (look.strokeWidth > 0.01) paintWithStrokePosition(canvas, scratch, outline, look, isEmpty)
   if (look.fillOverStroke) drawFill()
 }
 
@@ -63,20 +64,25 @@ function visibleStyle(canvas: Canvas2D, paint: Paint | undefined, color: Color, 
   return isGradientPaint(paint) || color.a > 0.001 ? paintFillStyle(canvas, paint, color, bounds) : null
 }
 
+/** Whether the canvas strokes by itself, for which it has to be empty. */
+const isPlainStroke = ({ strokePaint, extras }: ShapePaints) =>
+  strokePaint?.type !== 'path' && !(extras && hasTaper(extras))
+
 /**
- * Inside and outside, the stroke is drawn twice as wide on a canvas of its own and cut along the outline. So are
- * translucent strokes that are painted piece by piece, without the cut.
+ * Inside and outside, the stroke is drawn twice as wide on a canvas of its own and cut along the outline. So are plain
+ * strokes over a fill, and translucent ones that are painted piece by piece, without the cut.
  */
 function paintWithStrokePosition(
   canvas: Canvas2D,
   scratch: Canvas2D,
   outline: PaintableOutline,
   look: ShapePaints,
+  isEmpty: boolean,
 ): void {
   const { strokePaint, stroke, strokeWidth } = look
   const isCut = outline.position !== 'center'
   const isTranslucent = strokePaint?.type === 'path' && strokePaint.stops?.some(({ color }) => color.a < 1)
-  if (!isCut && !isTranslucent) {
+  if (!isCut && !isTranslucent && (isEmpty || !isPlainStroke(look))) {
     paintStroke(canvas, outline, look, strokeWidth)
     return
   }
@@ -144,29 +150,54 @@ function paintStroke(canvas: Canvas2D, outline: PaintableOutline, look: ShapePai
   } else if (ink.colorAt) {
     for (const part of parts()) strokeGradientAlongPath(canvas, part, width, cap, join, ink.colorAt)
   } else {
-    strokePlainly(canvas, outline, ink, width, cap, join, extras)
+    strokePlainly(canvas, outline, look, ink, width, cap, join)
   }
 }
 
-/** In one colour or a flat gradient, the canvas strokes by itself. */
+/** Raster pixels. Finer lines are drawn so wide and fade instead: canvases make them thinner the more they slant. */
+const LEAST_WIDTH = 1.01
+
+/** Canvases round the heights of edges to quarters of a pixel. The mean of strokes at these heights is right. */
+const HEIGHTS = [-3 / 32, -1 / 32, 1 / 32, 3 / 32]
+
+/** In one colour or a flat gradient, an empty canvas strokes by itself. */
 function strokePlainly(
   canvas: Canvas2D,
   { path, contours }: PaintableOutline,
+  { extras, stroke }: ShapePaints,
   { style }: StrokeInk,
   width: number,
   cap: StrokeCap,
   join: StrokeJoin,
-  extras: StrokeExtras | undefined,
 ): void {
-  Object.assign(canvas, { strokeStyle: style, lineWidth: width, lineCap: cap, lineJoin: join, miterLimit: 10 })
+  const pixel = 1 / canvasScale(canvas)
+  const lineWidth = Math.max(width, LEAST_WIDTH * pixel)
+  const pieces =
+    extras && hasTrim(extras)
+      ? contours.flatMap(({ points, closed }) => trimPolyline(points, closed, extras).map((piece) => piece.points))
+      : null
+  const { a, b, c, d, e, f } = canvas.getTransform()
+  canvas.save()
+  Object.assign(canvas, { strokeStyle: '#fff', lineWidth, lineCap: cap, lineJoin: join, miterLimit: 10 })
   if (extras) applyDashPattern(canvas, extras, cap)
-  if (extras && hasTrim(extras)) {
-    strokePolylines(
-      canvas,
-      contours.flatMap(({ points, closed }) => trimPolyline(points, closed, extras).map((piece) => piece.points)),
-    )
-  } else {
-    canvas.stroke(path)
+  canvas.globalCompositeOperation = 'lighter'
+  canvas.globalAlpha = width / lineWidth / HEIGHTS.length
+  for (const height of HEIGHTS) {
+    canvas.setTransform(a, b, c, d, e, f + height)
+    if (pieces) strokePolylines(canvas, pieces)
+    else canvas.stroke(path)
   }
-  canvas.setLineDash([])
+  canvas.restore()
+
+  canvas.save()
+  if (typeof style === 'string' && stroke.a === 1) {
+    // A line that covers it takes less time than the whole canvas.
+    const covering = { lineWidth: lineWidth + 4 * pixel, lineCap: 'square', lineJoin: join, miterLimit: 10 }
+    Object.assign(canvas, covering, { strokeStyle: style, globalCompositeOperation: 'source-atop' })
+    canvas.stroke(path)
+  } else {
+    Object.assign(canvas, { fillStyle: style, globalCompositeOperation: 'source-in' })
+    canvas.fillRect(-e / a, -f / d, canvas.canvas.width / a, canvas.canvas.height / d)
+  }
+  canvas.restore()
 }

@@ -48,6 +48,8 @@ it('lists open folders with their contents, and finds everything by name, kind a
   expect(list([], 'INNER')).toEqual(['0 inner'])
   expect(list([], '2.5s')).toEqual(['0 shot 10'])
   expect(list([], ' audio ')).toEqual(['0 Shot 9'])
+  project.assets[0]!.name = 'Jörg'.normalize('NFD')
+  expect(list([], 'JÖRG')).toHaveLength(1)
 })
 
 it('tells what is selected, and where a new folder goes', () => {

@@ -59,7 +59,7 @@ export function buildProjectItemList(
 ): ProjectItem[] {
   const { folders = [] } = project
   const items = listRecords(project)
-  const query = search.trim().toLowerCase()
+  const query = searchable(search.trim())
   const inside = new Map<string | null, ProjectItem[]>()
   for (const item of items) {
     const folderId = containingFolder(item, folders)
@@ -68,7 +68,7 @@ export function buildProjectItemList(
   const countIn = (folderId: string, isContent: (item: ProjectItem) => boolean) =>
     inside.get(folderId)?.filter(isContent).length ?? 0
   if (query) {
-    const matches = items.filter((item) => `${item.name}\n${searchTextOf(item)}`.toLowerCase().includes(query))
+    const matches = items.filter((item) => searchable(`${item.name}\n${searchTextOf(item)}`).includes(query))
     return sortByName(matches).map((item) =>
       item.kind === 'folder' ? { ...item, count: countIn(item.id, ({ kind }) => kind !== 'folder') } : item,
     )
@@ -91,6 +91,9 @@ export function buildProjectItemList(
   walk(null, [])
   return lines
 }
+
+/** Files from a Mac have the dots of an umlaut as a letter of their own. */
+const searchable = (text: string) => text.normalize().toLowerCase()
 
 function searchTextOf(item: ProjectItem): string {
   if (item.kind === 'folder') return 'folder'

@@ -187,15 +187,17 @@ function LabelSwatch({ item, isSelected }: { item: ProjectItem; isSelected: bool
 const ASSET_ICONS: Readonly<Record<string, LucideIcon>> = { audio: AudioLines, image: ImageIcon, video: Film }
 
 function ItemIcon({ item, isPlain }: { item: ProjectItem; isPlain: boolean }) {
-  const [hasFailed, setHasFailed] = useState(false)
+  /** Media that are read again have another address. */
+  const [failedUrl, setFailedUrl] = useState('')
   if (item.kind === 'folder') return <Folder className={styles.icon} aria-hidden />
   if (item.kind === 'comp') return <Clapperboard className={styles.icon} aria-hidden />
   const { type, objectUrl, hdr } = item.record
   const Icon = ASSET_ICONS[type] ?? ImageIcon
-  if (isPlain || hasFailed || !objectUrl || type === 'audio' || item.record.sequence) {
+  if (isPlain || !objectUrl || objectUrl === failedUrl || type === 'audio' || item.record.sequence) {
     return <Icon className={styles.icon} aria-hidden />
   }
-  if (type === 'video') return <FilmPicture film={item.record} url={objectUrl} onFailed={() => setHasFailed(true)} />
+  if (type === 'video')
+    return <FilmPicture film={item.record} url={objectUrl} onFailed={() => setFailedUrl(objectUrl)} />
   const source = hdr?.thumbnail ?? objectUrl
   return (
     <img
@@ -204,7 +206,7 @@ function ItemIcon({ item, isPlain }: { item: ProjectItem; isPlain: boolean }) {
       alt=""
       loading="lazy"
       draggable={false}
-      onError={() => setHasFailed(true)}
+      onError={() => setFailedUrl(objectUrl)}
     />
   )
 }

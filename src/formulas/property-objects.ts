@@ -1,6 +1,6 @@
 import { evaluateProperty } from '../document/evaluation/evaluate-property.ts'
 import { interpolateKeyframes, interpolateKeyframesForPath } from '../document/evaluation/keyframe-interpolation.ts'
-import { applyLoopModifier } from '../document/evaluation/modifiers/loop.ts'
+import { applyLoopModifier, loopViewTime } from '../document/evaluation/modifiers/loop.ts'
 import { modifierSeed } from '../document/evaluation/modifiers/smooth-noise.ts'
 import { resolvePropertyPath } from '../document/evaluation/resolve-property.ts'
 import { isVector } from '../document/geometry/vectors.ts'
@@ -136,7 +136,8 @@ function ownLoop(site: FormulaSite, direction: 'in' | 'out', [type = 'cycle']: F
   const loopType = LOOP_TYPES.find((each) => each === wanted)
   if (!loopType) throw new FormulaError(`Loop type must be one of ${LOOP_TYPES.map((each) => `"${each}"`).join(', ')}`)
   const loop = { id: site.modifier.id, type: 'loop', loopType, direction } as const
-  const looped = applyLoopModifier(site.property, site.t, loop, site.path ?? undefined)
+  const time = loopViewTime(site.property, loop, site.t)
+  const looped = applyLoopModifier(site.property, time, loop, site.path ?? undefined)
   return looped === null ? undefined : bakeOwn(site, looped, site.t)
 }
 

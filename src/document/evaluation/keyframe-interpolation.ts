@@ -1,3 +1,4 @@
+import { isSameValue } from '../../base/same-value.ts'
 import { slerpEulerXYZ } from '../geometry/orientation.ts'
 import { isVector } from '../geometry/vectors.ts'
 import type { AnimatedProperty, ChannelName, Keyframe } from '../records/property-types.ts'
@@ -35,6 +36,15 @@ export function keyIndexAt(keyframes: readonly Keyframe[], t: number): number {
     else high = middle
   }
   return low
+}
+
+/** Whether the keys give up a held value for another one between two times, of which the first is the earlier one. */
+export function leavesHold({ keyframes, holdOnly }: AnimatedProperty, from: number, to: number): boolean {
+  const [first, last] = [keyIndexAt(keyframes, from), keyIndexAt(keyframes, to)]
+  return keyframes.slice(first + 1, last + 1).some((key, index) => {
+    const before = keyframes[first + index]
+    return before && (holdOnly || before.easing === 'hold') && !isSameValue(before.value, key.value)
+  })
 }
 
 /** The value that the keys alone give, without modifiers. */

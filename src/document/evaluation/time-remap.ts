@@ -5,6 +5,7 @@ import type { FrameCount } from '../records/tracking-types.ts'
 import { evaluateProperty } from './evaluate-property.ts'
 import type { EvaluationContext } from './evaluation-context.ts'
 import { filmFrameAt, filmFrameStart, frameIndexAtTime, lastFrameTime } from './frame-index.ts'
+import { frameTimeAround } from './open-shutter.ts'
 
 export function timeRemapPropertyOf(layer: Layer): AnimatedProperty<number> | undefined {
   const { props } = layer
@@ -46,30 +47,12 @@ export function hasOpticalFlowAt({ opticalFlow }: VideoProps, t: number, context
   return !!opticalFlow?.enabled && evaluateProperty(opticalFlow.enabled, t, context) >= 0.5
 }
 
-/** While the shutter is open: the time of the frame, whose film pictures are seen all the while. */
-let frameBeingBlurred: number | null = null
-
-/**
- * Evaluates how things are at `t` for a frame at `frameTime`. Motion blur asks for other moments than the frame's:
- * films stand still then, and what follows their trackers moves on evenly.
- */
-export function withinFrame<Result>(frameTime: number, t: number, evaluate: () => Result): Result {
-  if (t === frameTime) return evaluate()
-  const outer = frameBeingBlurred
-  frameBeingBlurred = frameTime
-  try {
-    return evaluate()
-  } finally {
-    frameBeingBlurred = outer
-  }
-}
-
 /**
  * The frame of its film that a layer shows. Lies between two of them where Optical Flow draws what was between, and
  * where `withinFrame` asks for another moment than the frame's.
  */
 export function shownFilmFrame(layer: Layer, film: FrameCount, t: number, context: EvaluationContext): number {
-  const frameTime = frameBeingBlurred ?? t
+  const frameTime = frameTimeAround(t)
   const frame = frameOfPicture(layer, film, frameTime, context)
   if (frameTime === t) return frame
   const passed = videoSourceTime(layer, t, context) - videoSourceTime(layer, frameTime, context)

@@ -1,8 +1,11 @@
+import { isSameValue } from '../../../base/same-value.ts'
+import { isVector } from '../../geometry/vectors.ts'
 import type { AnimatedProperty, LoopModifier, Modifier } from '../../records/property-types.ts'
 import { hasReached } from '../../records/time-reached.ts'
 import { isModifierEnabled } from '../../records/value-predicates.ts'
 import type { PropertyValue } from '../../records/value-types.ts'
-import { interpolateKeyframesForPath } from '../keyframe-interpolation.ts'
+import { interpolateKeyframesForPath, leavesHold } from '../keyframe-interpolation.ts'
+import { timeOfSteps } from '../open-shutter.ts'
 import { addScaledValue, scaleValue } from '../value-arithmetic.ts'
 import { settingAt } from './drift.ts'
 
@@ -14,7 +17,7 @@ export function framedropTime(property: AnimatedProperty, t: number): number {
     if (modifier.type !== 'framedrop' || !isModifierEnabled(modifier)) continue
     const rate = settingAt(modifier.frameRate, t)
     // The nudge keeps a time that lies on a frame from falling into the one before.
-    return rate > 1e-9 ? Math.floor(t * rate + 1e-6) / rate : t
+    return rate > 1e-9 ? Math.floor(timeOfSteps(t) * rate + 1e-6) / rate : t
   }
   return t
 }
@@ -47,6 +50,31 @@ function loopTime(property: AnimatedProperty, t: number, loop: LoopModifier): nu
   const round = roundAt(property, t)
   const local = Math.max(0, t - first - round * span)
   return first + (loop.loopType === 'pingpong' && round % 2 !== 0 ? span - local : local)
+}
+
+/** As `leavesHold`, for a looped value; `jumpsBack` if its first and last key are seen as different ones. */
+export function loopJumps(
+  property: AnimatedProperty,
+  loop: LoopModifier,
+  from: number,
+  to: number,
+  jumpsBack: boolean,
+) {
+  const [start, end] = [loopTime(property, from, loop), loopTime(property, to, loop)]
+  if (start <= end) return leavesHold(property, start, end)
+  if (loop.loopType === 'pingpong') return leavesHold(property, end, start)
+  // Another round has begun.
+  const [first, last] = [property.keyframes[0]!, property.keyframes.at(-1)!]
+  if (jumpsBack && loop.loopType === 'cycle' && !isSameValue(first.value, last.value)) return true
+  return leavesHold(property, start, last.time) || leavesHold(property, first.time, end)
+}
+
+/** The time at which motion blur sees a looped value: beyond a jump, it is seen as at the frame. */
+export function loopViewTime(property: AnimatedProperty, loop: LoopModifier, t: number): number {
+  const frameTime = timeOfSteps(t)
+  if (frameTime === t) return t
+  const [from, to] = t < frameTime ? [t, frameTime] : [frameTime, t]
+  return loopJumps(property, loop, from, to, isVector(property.value)) ? frameTime : t
 }
 
 /** The time of the key that a value without in-betweens shows, after frame drop and loops. */

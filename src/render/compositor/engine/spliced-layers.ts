@@ -11,7 +11,7 @@ import type { Composition } from '../../../document/records/document-types.ts'
 import type { Affine2D, Mat4 } from '../../../document/records/geometry-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import type { LayerFrame, LayerState, SplicedGroup } from '../../content/raster/layer-job.ts'
-import { jumpsBetween } from './layer-jumps.ts'
+import { groupJumpsBetween } from './layer-jumps.ts'
 import { movesInTime } from './outline-scale.ts'
 
 /** Compositions within each other, counted from the one that is asked for. */
@@ -90,7 +90,7 @@ function groupOf(outer: LayerState, child: Composition, { comp, time }: FrameReq
     opacityScale: outer.opacity,
     hasMotionBlur: layer.motionBlur,
     moves: movesInTime(comp, layer),
-    jumpsBetween: (a, b) => jumpsBetween(comp, layer, a, b),
+    jumpsBetween: (a, b) => groupJumpsBetween(comp, layer, a, b),
     path: `${layer.id}/`,
   }
 }
@@ -136,12 +136,22 @@ function placeInGroup(
   return world ? { ...placed, world } : placed
 }
 
+/**
+ * The time within a group while the shutter is open: as far from the picture that the group shows as `time` is from the
+ * frame. A group with fewer frames shows some of them for longer.
+ */
+export function momentWithin({ remap, remapToFrame }: SplicedGroup, time: number, frameTime: number): number {
+  return time === frameTime ? remap(time) : remapToFrame(frameTime) + (remap(time) - remap(frameTime))
+}
+
 /** The same layer at another time of the composition being drawn. Films stay as they are at `frameTime`. */
 export function reEval(state: LayerState, comp: Composition, time: number, frameTime = time): LayerState {
   const { layer, spliced, isMatteSource } = state
   if (!spliced) return evaluateLayerRenderState(comp, layer, time, isMatteSource, frameTime)
-  const { remap, groupAt, groupWorldAt, hasMotionBlur, baseTime, isGroup3D, opacityScale } = spliced
-  const own = evaluateLayerRenderState(spliced.comp, layer, remap(time), isMatteSource, remap(frameTime))
+  const { remapToFrame, groupAt, groupWorldAt, hasMotionBlur, baseTime, isGroup3D, opacityScale } = spliced
+  const ownTime = momentWithin(spliced, time, frameTime)
+  const ownFrameTime = time === frameTime ? ownTime : remapToFrame(frameTime)
+  const own = evaluateLayerRenderState(spliced.comp, layer, ownTime, isMatteSource, ownFrameTime)
   // Without motion blur of its own, the group stands still while the shutter is open.
   const groupTime = hasMotionBlur ? time : baseTime
   return placeInGroup(own, groupAt(groupTime), groupWorldAt(groupTime), isGroup3D, opacityScale, spliced)

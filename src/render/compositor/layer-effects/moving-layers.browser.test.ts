@@ -6,6 +6,7 @@ import type { Layer } from '../../../document/records/layer-types.ts'
 import type { AnimatedProperty } from '../../../document/records/property-types.ts'
 import type { VideoTracking } from '../../../document/records/tracking-types.ts'
 import type { Vector } from '../../../document/records/value-types.ts'
+import { installFormulas } from '../../../formulas/install-formulas.ts'
 import { installEffectCatalogue } from '../../effects/catalogue/builtin-effects.ts'
 import { effect } from '../../testing/layer-effects.ts'
 import { bytesAt, passBench, type Picture } from '../../testing/pass-bench.ts'
@@ -13,6 +14,7 @@ import { box, centered, drawFrame, inSpace, nested, scene, transformed } from '.
 import { createEngineContext } from '../engine/create-engine-context.ts'
 
 installEffectCatalogue()
+installFormulas()
 
 const size = { width: 16, height: 4 }
 const white = { r: 1, g: 1, b: 1, a: 1 }
@@ -169,6 +171,73 @@ describe('with motion blur, a view that comes at once', () => {
     expect(at(jumpAt - 0.04)).toEqual(at(0.2))
     expect(at(jumpAt)).toEqual(at(0.6))
     expect(at(0.6).some((alpha) => alpha > 0)).toBe(true)
+  })
+})
+
+describe('with motion blur, what moves on every other frame', () => {
+  /** Shown for two frames each, from the left to the right. */
+  const PLACES = [2, 6, 10]
+  const twos = PLACES.map((x, index) => ({
+    id: `${x}`,
+    time: index * 0.08,
+    value: { x, y: 2 },
+    easing: 'hold' as const,
+  }))
+  const back = { id: 'back', time: 0.24, value: { x: 2, y: 2 }, easing: 'hold' as const }
+  const glide = position.keyframes
+  const modified = (keyframes: AnimatedProperty['keyframes'], ...modifiers: object[]) =>
+    ({ value: { x: 2, y: 2 }, keyframes, modifiers }) as AnimatedProperty
+  const frameDrop = { id: 'drop', type: 'framedrop', frameRate: staticProperty(12.5) }
+  const posterize = { id: 'formula', type: 'formula', expression: 'posterizeTime(12.5); value' }
+  const loop = { id: 'loop', type: 'loop', loopType: 'cycle' }
+
+  it.each<[string, AnimatedProperty]>([
+    ['by a loop of held keyframes', modified([...twos, back], loop)],
+    ['by a formula that loops them', modified([...twos, back], { ...posterize, expression: 'loopOut("cycle")' })],
+    ['by a frame drop', modified(glide, frameDrop)],
+    ['by a formula', modified(glide, posterize)],
+  ])('is seen in one place at a time: %s', (_name, speed) => {
+    const sharp = (time: number) => draw([moving({}, speed)], {}, time)
+    for (const frame of [1, 2, 3, 6, 7, 8, 10]) {
+      const time = frame / 25
+      expect(draw([moving({ motionBlur: true }, speed)], blurred({ shutterAngle: 180 }), time)).toEqual(sharp(time))
+    }
+    expect(sharp(0.32)).not.toEqual(sharp(0.28))
+  })
+
+  it('keeps to its frames in a slower composition that is drawn as part of this one', () => {
+    const child = { ...scene(16, 4, [moving({ motionBlur: true })], blurred({ shutterAngle: 90 })), fps: 12.5 }
+    const layers = [
+      transformed(nested(size, child, { continuousRaster: true }), { position: staticProperty({ x: 8, y: 2 }) }),
+    ]
+    const comp = scene(16, 4, layers, blurred({ shutterAngle: 180 }))
+    const at = (time: number) => alphas(drawFrame(engine, comp, { compositions: [comp, child], time }))
+    expect(at(0.12)).toEqual(at(0.08))
+    expect(at(0.16)).not.toEqual(at(0.12))
+  })
+
+  it('glides evenly while it is held at another picture', () => {
+    const child = scene(4, 4, [box({ width: 4, height: 4 }, { size: { x: 4, y: 4 }, color: white })])
+    const layer = transformed(nested(size, child, { motionBlur: true }), {
+      position: position as AnimatedProperty<Vector>,
+    })
+    const held = [0, 0.08].map((time) => ({ id: `${time}`, time, value: time, easing: 'hold' as const }))
+    if (layer.props.type === 'precomp') layer.props.precomp.timeRemap = { value: 0, keyframes: held }
+    const image = drawFrame(engine, scene(16, 4, [layer], blurred()), { compositions: [child], time: 0.08 })
+    expect(alphas(image).slice(0, 7)).toEqual([0, 64, 191, 255, 255, 191, 64])
+  })
+
+  it('does not break the blur of what comes round evenly', () => {
+    const turn = modified(
+      [0, 360].map((value, index) => ({ id: `${index}`, time: index * 0.16, value, easing: 'linear' as const })),
+      loop,
+    )
+    const wheel = transformed(box(size, { at: { x: 6, y: 0 }, size: { x: 4, y: 2 }, color: white, motionBlur: true }), {
+      rotation: turn as AnimatedProperty<number>,
+    })
+    expect(draw([wheel], blurred({ shutterAngle: 180 }), 0.32)).toEqual(
+      draw([wheel], blurred({ shutterAngle: 180 }), 0.48),
+    )
   })
 })
 

@@ -1,5 +1,5 @@
 import { isSameValue } from '../../../base/same-value.ts'
-import { withinFrame } from '../../../document/evaluation/time-remap.ts'
+import { withinFrame } from '../../../document/evaluation/open-shutter.ts'
 import { layerPlaneHomography } from '../../../document/geometry/camera-projection.ts'
 import type { CameraView } from '../../../document/records/geometry-types.ts'
 import type { LayerJob } from '../../content/raster/layer-job.ts'

@@ -2,6 +2,7 @@ import { activeCameraLayer } from '../../../document/layers/camera-settings.ts'
 import type { MotionBlurSettings } from '../../../document/records/document-types.ts'
 import type { LayerJob } from '../../content/raster/layer-job.ts'
 import { jumpsBetween } from '../engine/layer-jumps.ts'
+import { momentWithin } from '../engine/spliced-layers.ts'
 
 const finiteOr = (value: number, fallback: number) => (Number.isFinite(value) ? value : fallback)
 
@@ -31,7 +32,9 @@ function withoutJump({ state, comp, time }: LayerJob, end: number): number {
   const camera = world ? activeCameraLayer(comp) : null
   const hasJump = (at: number) =>
     (spliced ? spliced.jumpsBetween(time, at) : false) ||
-    jumpsBetween(spliced?.comp ?? comp, layer, spliced?.remap(time) ?? time, spliced?.remap(at) ?? at) ||
+    (spliced
+      ? jumpsBetween(spliced.comp, layer, spliced.remapToFrame(time), momentWithin(spliced, at, time))
+      : jumpsBetween(comp, layer, time, at)) ||
     (camera !== null && jumpsBetween(comp, camera, time, at))
   if (!hasJump(end)) return end
   let [near, far] = [time, end]

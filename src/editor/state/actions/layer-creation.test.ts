@@ -58,6 +58,13 @@ describe('addLayer', () => {
     expect(hull.props).toMatchObject({ shape: { layerIds: ['a'] } })
   })
 
+  it('puts the pixels of a picture of odd size on those of the composition', () => {
+    const { width, height } = activeComp()
+    actions.addAsset({ id: 'screen', name: 'Screen', type: 'image', width: 375, height: 812 })
+    const { x, y } = layerNamed(actions.addLayer('image', { assetId: 'screen' })).transform.position.value
+    expect([x - width / 2, y - height / 2].map(Math.abs)).toEqual([0.5, 0])
+  })
+
   it('selects the camera that there is instead of adding another', () => {
     const { project } = editorStore.getState()
     expect(actions.addLayer('camera')).toBe('camera')

@@ -7,6 +7,7 @@ import { changeDocument } from '../document-commit.ts'
 import { findLayer, getActiveComp } from '../document-lookups.ts'
 import { canFeedHull } from '../layers/hull-candidates.ts'
 import { changeParentKeepingLook } from '../layers/parenting.ts'
+import { placeOnWholePixels } from '../layers/pixel-places.ts'
 import { firstContentIndex } from '../layers/stack-position.ts'
 import { uniqueName } from '../names.ts'
 import { type PaintKind, rememberedPaints, rememberedTextStyle } from '../new-layer-styles.ts'
@@ -92,6 +93,7 @@ export function addLayer(type: LayerType, { targetIds, ...options }: AddLayerOpt
   }
   const targets = (targetIds ?? selectedLayerIds).flatMap((id) => findLayer(before, id) ?? [])
   const layer = createLayer(type, before, { ...rememberedDefaults(type), ...options })
+  placeOnWholePixels(layer, before, project)
   layer.name = uniqueName(
     layer.name,
     before.layers.map(({ name }) => name),

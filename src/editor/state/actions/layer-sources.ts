@@ -11,6 +11,7 @@ import { changeDocument } from '../document-commit.ts'
 import { compContainsComp, findComp, findLayer, getActiveComp } from '../document-lookups.ts'
 import { changeNames } from '../layer-change.ts'
 import { keepPlacesInPicture } from '../layers/picture-size.ts'
+import { placeOnWholePixels } from '../layers/pixel-places.ts'
 import {
   clampLayerToSource,
   layerAssetId,
@@ -46,6 +47,7 @@ function addCompAsLayer(compId: string): string {
   const source = findComp(project, compId)
   if (!comp || !source || compContainsComp(project, comp.id, compId)) return ''
   const layer = createLayer('precomp', comp, { name: source.name, compId })
+  placeOnWholePixels(layer, comp, project)
   layer.outPoint = layer.inPoint + source.duration
   changeDocument((draft) => {
     getActiveComp(draft.project)!.layers.splice(firstContentIndex(comp.layers), 0, layer)

@@ -24,7 +24,8 @@ function send(type: string, items: readonly ProjectItemRef[], x: number, y: numb
 
 beforeEach(async () => {
   openTestComp([], { width: 800, height: 400 })
-  for (const id of ['a', 'b']) state().addAsset({ id, name: id, type: 'image', width: 100, height: 50 })
+  state().addAsset({ id: 'a', name: 'a', type: 'image', width: 100, height: 50 })
+  state().addAsset({ id: 'b', name: 'b', type: 'image', width: 99, height: 51 })
   mount(
     <div style={{ position: 'absolute', inset: 0, width: 412, height: 300 }}>
       <ViewportPanel />
@@ -34,7 +35,7 @@ beforeEach(async () => {
 })
 afterEach(unmount)
 
-it('makes layers of dragged items where they are dropped, in one undo step', async () => {
+it('makes layers of dragged items where they are dropped, on whole pixels, in one undo step', async () => {
   const items = ['a', 'gone', 'b'].map((id) => ({ kind: 'asset' as const, id }))
   expect(send('dragover', items, 200, 100)).toBe('taken')
   await vi.waitFor(() => expect(boxes()).toBe(2))
@@ -43,10 +44,10 @@ it('makes layers of dragged items where they are dropped, in one undo step', asy
   const { layers } = activeComp()
   expect(layers.map(({ name }) => name)).toEqual(['a', 'b'])
   expect(state().selectedLayerIds).toEqual(layers.map(({ id }) => id))
-  for (const { transform } of layers) {
-    expect(transform.position.value.x).toBeCloseTo(200)
-    expect(transform.position.value.y).toBeCloseTo(100)
-  }
+  expect(layers.map(({ transform }) => transform.position.value)).toEqual([
+    { x: 200, y: 100 },
+    { x: 200.5, y: 100.5 },
+  ])
   state().undo()
   expect(activeComp().layers).toEqual([])
 })

@@ -12,7 +12,9 @@ import {
 import { useEditor } from '../../kit/use-editor.ts'
 import { useStore } from '../../kit/use-store.ts'
 import { useInteractionLocked } from '../../services/interaction-lock.ts'
+import { getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
+import { placeOnWholePixels } from '../../state/layers/pixel-places.ts'
 import { isModalOpen } from '../../state/modal-gate.ts'
 import { setSelectionScope } from '../../state/selection-scope.ts'
 import { runInUndoBatch } from '../../state/undo-history.ts'
@@ -28,12 +30,13 @@ const clearPreview = () => {
 
 /** The layers lie in the order of the items, with their middles at one place. */
 function addAt(items: readonly ProjectItemRef[], { position }: DropPreview): string[] {
-  const { updateLayer, selectLayers } = editorStore.getState()
+  const { updateLayer, selectLayers, project } = editorStore.getState()
   return runInUndoBatch(() => {
     const added = items.toReversed().flatMap((item) => addProjectItem(item) ?? [])
     for (const id of added) {
-      updateLayer(id, ({ transform }) => {
-        transform.position = staticProperty({ ...transform.position.value, ...position })
+      updateLayer(id, (layer) => {
+        layer.transform.position = staticProperty({ ...layer.transform.position.value, ...position })
+        placeOnWholePixels(layer, getActiveComp(project)!, project)
       })
     }
     if (added.length > 0) selectLayers(added.toReversed())

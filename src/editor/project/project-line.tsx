@@ -10,7 +10,7 @@ import { MAX_NAME_LENGTH } from '../state/names.ts'
 import { setSelectionScope } from '../state/selection-scope.ts'
 import type { Asset } from '../../document/records/document-types.ts'
 import { missingFileText } from '../../media/asset-store/desktop-paths.ts'
-import { filmThumbnail } from './film-thumbnail.ts'
+import { assetThumbnail } from './asset-thumbnail.ts'
 import { endHover, startHover } from './hover-state.ts'
 import { renameItem, selectedItems, visibleItems } from './item-actions.ts'
 import { openFootageViewer } from './panel-windows.tsx'
@@ -196,26 +196,15 @@ function ItemIcon({ item, isPlain }: { item: ProjectItem; isPlain: boolean }) {
   if (isPlain || !objectUrl || objectUrl === failedUrl || type === 'audio' || item.record.sequence) {
     return <Icon className={styles.icon} aria-hidden />
   }
-  if (type === 'video')
-    return <FilmPicture film={item.record} url={objectUrl} onFailed={() => setFailedUrl(objectUrl)} />
-  const source = hdr?.thumbnail ?? objectUrl
-  return (
-    <img
-      className={styles.picture}
-      src={source}
-      alt=""
-      loading="lazy"
-      draggable={false}
-      onError={() => setFailedUrl(objectUrl)}
-    />
-  )
+  const url = type === 'image' ? (hdr?.thumbnail ?? objectUrl) : objectUrl
+  return <AssetPicture asset={item.record} url={url} onFailed={() => setFailedUrl(objectUrl)} />
 }
 
 /**
- * The first picture of a film, read when its line comes into view: projects have hundreds of them. A player in its place
- * would be a layer of the page, which costs time with every step of scrolling anywhere.
+ * Read when its line comes into view: projects have hundreds of them. For a film, a player in its place would be a layer
+ * of the page, which costs time with every step of scrolling anywhere.
  */
-function FilmPicture({ film, url, onFailed }: { film: Asset; url: string; onFailed: () => void }) {
+function AssetPicture({ asset, url, onFailed }: { asset: Asset; url: string; onFailed: () => void }) {
   const ref = useRef<HTMLImageElement>(null)
   const [isSeen, setIsSeen] = useState(false)
   useEffect(() => {
@@ -226,14 +215,14 @@ function FilmPicture({ film, url, onFailed }: { film: Asset; url: string; onFail
   useEffect(() => {
     if (!isSeen) return
     let isCurrent = true
-    void filmThumbnail(film, url).then((picture) => {
+    void assetThumbnail(asset, url).then((picture) => {
       if (!isCurrent) return
       if (picture) ref.current!.src = picture
       else onFailed()
     })
     return () => void (isCurrent = false)
-  }, [isSeen, film, url, onFailed])
-  return <img ref={ref} className={styles.picture} alt="" draggable={false} />
+  }, [isSeen, asset, url, onFailed])
+  return <img ref={ref} className={styles.picture} alt="" draggable={false} onError={onFailed} />
 }
 
 function NameField({ item }: { item: ProjectItem }) {

@@ -31,8 +31,8 @@ const lines = () => [...document.querySelectorAll<HTMLElement>('[data-project-it
 const line = (id: string) => document.querySelector<HTMLElement>(`[data-project-item="${id}"]`)!
 const names = () => lines().map((each) => each.ariaLabel)
 
-async function png(name: string, width: number) {
-  const canvas = new OffscreenCanvas(width, 2)
+async function png(name: string, width: number, height = 2) {
+  const canvas = new OffscreenCanvas(width, height)
   canvas.getContext('2d')!.fillRect(0, 0, 1, 1)
   return new File([await canvas.convertToBlob()], name, { type: 'image/png' })
 }
@@ -90,6 +90,12 @@ describe('the project panel', () => {
       const [gray, , , alpha] = context.getImageData(0, 0, 1, 1).data
       expect([gray, alpha]).toEqual([expect.closeTo(grayOfFrame(0), -0.8), 255])
     })
+  })
+
+  it('shows a photo in its line by a picture of that size', async () => {
+    await importFiles([await png('photo.png', 900, 600)])
+    const picture = () => document.querySelector<HTMLImageElement>('[data-project-item] img')
+    await vi.waitFor(() => expect(picture()?.naturalHeight).toBe(36))
   })
 
   it('tells which file could not be read, and imports the others', async () => {

@@ -1,0 +1,59 @@
+import type { Asset } from '../../document/records/document-types.ts'
+import { readContainer } from '../../sound/media-container.ts'
+
+/** As many pixels as a line of the project panel shows on a fine screen. */
+const WIDTH = 52
+const HEIGHT = 36
+
+/** By the record, as the panel comes and goes with its tab. */
+const thumbnails = new WeakMap<Asset, Promise<string | null>>()
+let lastPhoto: Promise<unknown> = Promise.resolve()
+
+/** A photo, or the first picture of a film, at the size of a line; null for a film that can't be decoded. */
+export function assetThumbnail(asset: Asset, url: string): Promise<string | null> {
+  const thumbnail = thumbnails.get(asset) ?? (asset.type === 'video' ? filmThumbnail(url) : photoThumbnail(asset, url))
+  thumbnails.set(asset, thumbnail)
+  return thumbnail
+}
+
+/**
+ * The page would stand still while it decodes photos of many megapixels to show them itself, whenever they come into
+ * view. One after the other, as together they could fill the memory.
+ */
+function photoThumbnail({ width = WIDTH, height = HEIGHT }: Asset, url: string): Promise<string> {
+  const scale = Math.min(1, Math.max(WIDTH / width, HEIGHT / height))
+  const thumbnail = lastPhoto.then(async () => {
+    const photo = await (await fetch(url)).blob()
+    const picture = await createImageBitmap(photo, {
+      resizeWidth: Math.ceil(width * scale),
+      resizeHeight: Math.ceil(height * scale),
+      resizeQuality: 'medium',
+    })
+    return toDataUrl(picture, 'image/png')
+  })
+  // Drawings, for one, can only be shown by the page.
+  const shown = thumbnail.catch(() => url)
+  lastPhoto = shown
+  return shown
+}
+
+/** Decoded here, as the browser's player has no picture while its window is behind others. */
+function filmThumbnail(url: string): Promise<string | null> {
+  const thumbnail = readContainer(url, async (input) => {
+    const track = await input.getPrimaryVideoTrack()
+    if (!track || !(await track.canDecode())) return null
+    const { CanvasSink } = await import('mediabunny')
+    for await (const { canvas } of new CanvasSink(track, { height: HEIGHT }).canvases()) {
+      return toDataUrl(canvas, 'image/jpeg')
+    }
+    return null
+  })
+  return thumbnail.catch(() => null)
+}
+
+function toDataUrl(picture: ImageBitmap | HTMLCanvasElement | OffscreenCanvas, type: string): string {
+  const { width, height } = picture
+  const canvas = Object.assign(document.createElement('canvas'), { width, height })
+  canvas.getContext('2d', { willReadFrequently: true })!.drawImage(picture, 0, 0)
+  return canvas.toDataURL(type, 0.8)
+}

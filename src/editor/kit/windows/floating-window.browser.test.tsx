@@ -109,6 +109,27 @@ it('opens again where the user left it, and never out of reach', async () => {
   expect(place()).toEqual({ x: innerWidth - 200, y: innerHeight - 48 })
 })
 
+it('opens as a whole, also at the lower edge of a small window', async () => {
+  const height = innerHeight - 60
+  mount(
+    <Closable initialX={0} initialY={96}>
+      <div style={{ height }} />
+    </Closable>,
+  )
+  const edges = () => {
+    const { top, bottom } = windowOf('Stagger').getBoundingClientRect()
+    return { top, bottom }
+  }
+  expect(edges()).toEqual({ top: expect.closeTo(innerHeight - windowOf('Stagger').offsetHeight), bottom: innerHeight })
+  // Whoever drags it takes it where it is seen.
+  const { top } = edges()
+  await mouse.moveTo({ x: 60, y: top + 10 })
+  await mouse.press()
+  await mouse.moveBy(0, 100)
+  await mouse.release()
+  await vi.waitFor(() => expect(edges().top).toBeCloseTo(top + 100))
+})
+
 it('closes on a press outside, but not on one in a list opened from it', async () => {
   const options = ['a', 'b'].map((value) => ({ value, label: value }))
   mount(

@@ -10,6 +10,7 @@ import { importLayeredSvg, SvgQuestions } from '../commands/imports/import-svg.t
 import { pickFiles } from '../kit/pick-files.ts'
 import { isInteractionLocked } from '../services/interaction-lock.ts'
 import { errorMessageOf, queueErrorDialog } from '../services/feedback/error-dialog-store.ts'
+import { showStatusMessage } from '../services/feedback/status-message.ts'
 import { readProjectFile } from '../services/project-file/project-payload.ts'
 import { isProjectLoadCancelled } from '../services/project-file/version-gate.ts'
 import { tellWhatIsMissing } from '../services/session/open-project.ts'
@@ -49,6 +50,7 @@ export interface PendingSequenceChoice {
   id: number
   sequences: readonly ImageSequenceGroup[]
   rest: readonly File[]
+  projectId: string
 }
 
 interface SequenceChoice {
@@ -59,6 +61,8 @@ interface SequenceChoice {
 
 /** What the files of one run share. */
 interface ImportBatch {
+  /** The project that was open when the user chose them. No other gets them. */
+  projectId: string
   /** Of what was imported or found; selected at the end. */
   ids: string[]
   /** Of the drawings that the user is asked about. */
@@ -95,16 +99,18 @@ function reportFailedImport(error: unknown) {
 
 /** Files that were dropped or picked. Numbered frames are asked about first. */
 export async function importFiles(dropped: readonly File[]): Promise<void> {
+  const projectId = editorStore.getState().project.id
   const { sequences, rest } = await groupImageSequences(await dedupeDroppedFiles(dropped))
-  if (sequences.length === 0) return startRun([], rest, DEFAULT_SEQUENCE_FPS)
-  questions.set(({ pending }) => ({ pending: [...pending, { id: ++lastQuestion, sequences, rest }] }))
+  if (sequences.length === 0) return startRun([], rest, DEFAULT_SEQUENCE_FPS, projectId)
+  questions.set(({ pending }) => ({ pending: [...pending, { id: ++lastQuestion, sequences, rest, projectId }] }))
 }
 
 /** Null imports nothing of what was dropped together. */
 export async function answerSequenceChoice(choice: SequenceChoice | null): Promise<void> {
   const [first, ...pending] = questions.get().pending
   questions.set({ pending })
-  if (first && choice) await startRun(choice.sequences, [...first.rest, ...choice.separate], choice.fps)
+  if (!first || !choice) return
+  await startRun(choice.sequences, [...first.rest, ...choice.separate], choice.fps, first.projectId)
 }
 
 /** One after the other, so that the same file is never imported twice. */
@@ -113,22 +119,28 @@ function afterOtherRuns(run: () => Promise<void>): Promise<void> {
   return lastRun
 }
 
-function startRun(sequences: readonly ImageSequenceGroup[], files: readonly File[], fps: number): Promise<void> {
+type Run = [sequences: readonly ImageSequenceGroup[], files: readonly File[], fps: number, projectId: string]
+
+function startRun(...run: Run): Promise<void> {
+  const [, files] = run
   askAboutPsdFiles(files)
-  return afterOtherRuns(() => runImport(sequences, files, fps))
+  return afterOtherRuns(() => runImport(...run))
 }
 
-async function runImport(sequences: readonly ImageSequenceGroup[], files: readonly File[], fps: number) {
+const isOpen = ({ projectId }: ImportBatch) => editorStore.getState().project.id === projectId
+
+async function runImport(...[sequences, files, fps, projectId]: Run) {
   const count = sequences.length + files.length
   const task = startTask(count === 1 ? 'Importing media' : `Importing ${count} files`, count === 1 ? null : 0)
   const ids: string[] = []
-  const batch: ImportBatch = { ids, askedKeys: new Set() }
+  const batch: ImportBatch = { projectId, ids, askedKeys: new Set() }
   const failures: ImportFailure[] = []
   const missing = new Set(editorStore.getState().project.assets.flatMap(({ id, objectUrl }) => (objectUrl ? [] : id)))
   let found: { id: string; file: File } | null = null
   let done = 0
-  const run = async (name: string, job: Promise<string | null>) => {
-    const id = await job.catch((error: unknown) => {
+  const run = async (name: string, job: () => Promise<string | null>) => {
+    if (!isOpen(batch)) return null
+    const id = await job().catch((error: unknown) => {
       failures.push({ name, error })
       return null
     })
@@ -138,17 +150,18 @@ async function runImport(sequences: readonly ImageSequenceGroup[], files: readon
   }
   setImporting(true)
   try {
-    for (const sequence of sequences) await run(sequence.name, importSequence(sequence, fps))
+    for (const sequence of sequences) await run(sequence.name, () => importSequence(sequence, fps, batch))
     for (const file of files) {
-      const id = await run(file.name, importFile(file, batch))
+      const id = await run(file.name, () => importFile(file, batch))
       if (id && missing.has(id)) found = { id, file }
     }
   } finally {
     task.done()
     setImporting(false)
-    if (ids.length > 0) revealProjectItems(ids)
+    if (ids.length > 0 && isOpen(batch)) revealProjectItems(ids)
   }
   reportImportFailures(failures)
+  if (!isOpen(batch)) return showStatusMessage('The import has ended, as another project was opened.')
   if (found) await offerRelinkSiblings(found.id, found.file)
 }
 
@@ -163,10 +176,11 @@ async function existingItem(key: string, byteSize: number, media: () => Promise<
 }
 
 /** Puts the item into the project and opens it when it is a composition. Answers its id. */
-function addItem(item: ImportedItem | null): string | null {
-  if (item) keepImport(item)
-  if (item?.type === 'precomp') editorStore.getState().openComp(item.id)
-  return item?.id ?? null
+function addItem(item: ImportedItem | null, batch: ImportBatch): string | null {
+  if (!item || !isOpen(batch)) return null
+  keepImport(item)
+  if (item.type === 'precomp') editorStore.getState().openComp(item.id)
+  return item.id
 }
 
 function applyReplacement(assetId: string, change: AssetMediaChange | null) {
@@ -175,7 +189,7 @@ function applyReplacement(assetId: string, change: AssetMediaChange | null) {
 
 const findAsset = (assetId: string) => editorStore.getState().project.assets.find(({ id }) => id === assetId)
 
-async function importSequence({ name, files }: ImageSequenceGroup, fps: number): Promise<string | null> {
+async function importSequence({ name, files }: ImageSequenceGroup, fps: number, batch: ImportBatch) {
   const key = await importKeyOfSequence(files)
   const byteSize = files.reduce((sum, { size }) => sum + size, 0)
   const known = await existingItem(key, byteSize, async () => {
@@ -183,7 +197,7 @@ async function importSequence({ name, files }: ImageSequenceGroup, fps: number):
     const asset = assets.find(({ importKey }) => importKey === key)
     return asset ? replaceAssetWithSequence(asset, files, asset.sequence?.fps ?? fps) : null
   })
-  return known ?? addItem(await importImageSequence(files, name, fps, key))
+  return known ?? addItem(await importImageSequence(files, name, fps, key), batch)
 }
 
 function existingItemOfFile(file: File, key: string): Promise<string | null> {
@@ -196,12 +210,12 @@ function existingItemOfFile(file: File, key: string): Promise<string | null> {
 
 async function importFile(file: File, batch: ImportBatch): Promise<string | null> {
   // Which earlier import counts depends on the mode that the user is yet to choose.
-  if (isPsdFile(file)) return addItem(await importFileAsItem(file))
+  if (isPsdFile(file)) return addItem(await importFileAsItem(file), batch)
   const key = await importKeyOfFile(file)
   const known = await existingItemOfFile(file, key)
   if (known || batch.askedKeys.has(key)) return known
-  if (/\.qvel$/i.test(file.name)) return importProject(file, key)
-  return isSvgFile(file) ? importSvg(file, key, batch) : addItem(await importFileAsItem(file))
+  if (/\.qvel$/i.test(file.name)) return importProject(file, key, batch)
+  return isSvgFile(file) ? importSvg(file, key, batch) : addItem(await importFileAsItem(file), batch)
 }
 
 /** A drawing with layers waits for the user's answer and holds up no other file. */
@@ -215,7 +229,7 @@ async function importSvg(file: File, key: string, batch: ImportBatch): Promise<s
     console.error('Layered SVG parse failed, importing flat:', error)
     return null
   })
-  if (!drawing) return addItem(await importFileAsItem(file))
+  if (!drawing) return addItem(await importFileAsItem(file), batch)
   batch.askedKeys.add(key)
   void SvgQuestions.ask({ fileName: file.name, layerCount: drawing.layers.length }).then(async (mode) => {
     if (mode) await afterOtherRuns(() => importAnsweredSvg(file, mode === 'layered' ? drawing : null, batch))
@@ -223,15 +237,17 @@ async function importSvg(file: File, key: string, batch: ImportBatch): Promise<s
   return null
 }
 
-async function importAnsweredSvg(file: File, drawing: LayeredSvg | null, { ids }: ImportBatch) {
+async function importAnsweredSvg(file: File, drawing: LayeredSvg | null, batch: ImportBatch) {
+  const { ids } = batch
+  if (!isOpen(batch)) return
   setImporting(true)
   try {
     const key = await importKeyOfFile(file)
     const id =
       (await existingItemOfFile(file, key)) ??
-      addItem(await (drawing ? importLayeredSvg(drawing, key) : importFileAsItem(file)))
+      addItem(await (drawing ? importLayeredSvg(drawing, key) : importFileAsItem(file)), batch)
     if (id) ids.push(id)
-    revealProjectItems(ids)
+    if (isOpen(batch)) revealProjectItems(ids)
   } catch (error) {
     reportImportFailures([{ name: file.name, error }])
   } finally {
@@ -246,11 +262,12 @@ function hasSameColors(...projects: readonly [Project, Project]): boolean {
   return isSameValue(imported, present)
 }
 
-async function importProject(file: File, key: string): Promise<string | null> {
+async function importProject(file: File, key: string, batch: ImportBatch): Promise<string | null> {
   try {
     const options = { fileName: file.name, mode: 'import', filePath: await getFilePath(file) } as const
     const { project, media } = await readProjectFile(new Uint8Array(await file.arrayBuffer()), options)
     const { name, compositions, assets, folders } = await reidentifyProject(project, media, file.name)
+    if (!isOpen(batch)) return null
     // Another copy of the same project may be open or nested beside it: its layers must be told apart.
     const comps = compositions.map((comp) => ({ ...comp, layers: copyLayersAsNew(comp.layers).layers }))
     const { addLutFile, mergeProjectAsFolder, project: present } = editorStore.getState()

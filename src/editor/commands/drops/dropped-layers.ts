@@ -45,13 +45,20 @@ export function addProjectItemsAt(items: readonly ProjectItemRef[], index: numbe
   runInUndoBatch(() => addLayersAt(items, index, addProjectItem))
 }
 
-/** Files take a while to read. If the user has gone to another composition meanwhile, only the project gets them. */
+/**
+ * Files take a while to read. If the user has gone to another composition meanwhile, only the project gets them, and if
+ * to another project, nothing does.
+ */
 export async function addDroppedFilesAt(files: Promise<readonly File[]>, index: number): Promise<void> {
   const { id: projectId, activeCompId } = editorStore.getState().project
   const items = await importDroppedFiles(files)
   const { project } = editorStore.getState()
   if (items.length === 0) return
-  if (project.id !== projectId || project.activeCompId !== activeCompId) {
+  if (project.id !== projectId) {
+    showStatusMessage('The import has ended, as another project was opened.')
+    return
+  }
+  if (project.activeCompId !== activeCompId) {
     runInUndoBatch(() => items.forEach(keepImport))
     showStatusMessage('Imported into the project. Another composition is open now, so no layers were added.')
     return

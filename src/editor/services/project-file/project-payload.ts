@@ -20,6 +20,7 @@ import {
 import { readSequenceFromDisk, sequenceSourceOf } from '../../../media/asset-store/disk-sequence.ts'
 import { renameAssets } from '../../../media/import/import-project.ts'
 import { editorStore } from '../../state/editor-store.ts'
+import { projectWithGuides } from '../../state/stored-guides.ts'
 import { usedAssets } from '../../state/undo-history.ts'
 import { effectiveFileVersion } from './app-versions.ts'
 import { autosavedAssets } from './autosave.ts'
@@ -104,7 +105,7 @@ export async function encodeProjectFile(
     }
   }
   const payload: ProjectFilePayload = {
-    ...project,
+    ...projectWithGuides(project),
     assets,
     appVersion: APP_VERSION,
     ...(projectUses3D(project) && { minReaderVersion: MIN_READER_VERSION }),

@@ -1,5 +1,5 @@
 import { generateId } from '../../../base/ids.ts'
-import type { Guide } from '../editor-store-types.ts'
+import type { Guide } from '../../../document/records/document-types.ts'
 import { getState, setState } from '../store-state.ts'
 
 interface GuideActions {
@@ -12,8 +12,9 @@ interface GuideActions {
 }
 
 function changeGuides(compId: string, change: (guides: Guide[]) => Guide[]) {
-  const { guides } = getState()
-  setState({ guides: { ...guides, [compId]: change(guides[compId] ?? []) } })
+  const { guides, docVersion } = getState()
+  // They are saved with the project, though undo leaves them alone.
+  setState({ guides: { ...guides, [compId]: change(guides[compId] ?? []) }, docVersion: docVersion + 1 })
 }
 
 export const guideActions: GuideActions = {
@@ -26,7 +27,7 @@ export const guideActions: GuideActions = {
     changeGuides(compId, (guides) => guides.map((guide) => (guide.id === guideId ? { ...guide, pos } : guide))),
   removeGuide: (compId, guideId) => changeGuides(compId, (guides) => guides.filter(({ id }) => id !== guideId)),
   clearGuides(compId) {
-    const { [compId]: _, ...guides } = getState().guides
-    setState({ guides, compOverlay: 'none' })
+    changeGuides(compId, () => [])
+    setState({ compOverlay: 'none' })
   },
 }

@@ -6,6 +6,7 @@ import { findComp } from '../document-lookups.ts'
 import type { EditorStoreState } from '../editor-store-types.ts'
 import { forgetNewLayerStyles } from '../new-layer-styles.ts'
 import { getState } from '../store-state.ts'
+import { restoreGuides } from '../stored-guides.ts'
 import { NO_PICK } from './pickers.ts'
 
 interface ProjectSessionActions {
@@ -46,6 +47,7 @@ function setProject(project: Project) {
     ...openedWith(project),
     previewResolution: Math.min(getState().previewResolution, 0.25),
   })
+  restoreGuides(project)
 }
 
 function newProject() {

@@ -1,6 +1,7 @@
 import { beforeEach, describe, expect, it } from 'vitest'
 import { createComposition, createProject } from '../../../document/layers/layer-factory.ts'
 import { editorStore } from '../editor-store.ts'
+import { projectWithGuides } from '../stored-guides.ts'
 import { actions, openTestComp, testLayer } from '../testing/test-store.ts'
 
 const state = () => editorStore.getState()
@@ -31,6 +32,18 @@ describe('opening a project', () => {
     expect(state().project.uiState).toBe(project.uiState)
     actions.undo()
     expect(state().project).toBe(before)
+  })
+
+  it('brings back the guides that it was saved with', () => {
+    const savedVersion = state().docVersion
+    actions.addGuide('comp', 'x', 120)
+    expect(state().docVersion).toBeGreaterThan(savedVersion)
+    const saved = projectWithGuides(state().project)
+    editorStore.setState({ guides: {} })
+    actions.setProject(saved)
+    expect(state().guides['comp']).toEqual([expect.objectContaining({ axis: 'x', pos: 120 })])
+    actions.clearGuides('comp')
+    expect(projectWithGuides(state().project).uiState).toEqual({})
   })
 
   it('a new one can be undone', () => {

@@ -49,6 +49,8 @@ export interface FrameReport {
   renderMs: null
   gpuPending: boolean
   cached: boolean
+  /** Some media are missing or can't be read. */
+  lacksMedia?: boolean
   meshes?: [layerId: string, mesh: PuppetOverlayMesh][]
 }
 

@@ -10,9 +10,13 @@ import { wouldCutLayers } from '../state/layers/source-range.ts'
 import { ExportJobs } from '../services/export-jobs.ts'
 import { isAssetMediaLinked, readAssetMedia } from '../../media/asset-store/asset-media.ts'
 import { readFactsFromDisk, rereadAssetMedia } from '../../media/import/import-media.ts'
+import { MEDIA_LACKING_EVENT } from '../../preview/client/media-events.ts'
 
 /** Of a long sequence, so many frames tell whether it was rendered anew. */
 const FRAMES_ASKED = 32
+
+/** Between two looks for files that the preview lacks. */
+const LOOK_AGAIN_MS = 2000
 
 /** Assets whose files were out of reach when last asked for, as on a drive that was taken off. */
 const outOfReach = new Set<string>()
@@ -22,8 +26,8 @@ const compared = new WeakSet<Blob>()
 
 /**
  * Files that another program, or a render, writes anew can't be read any more as they were. This reads them again when
- * the user leaves the window or comes back to it, when a project was opened, and before and after renders. Answers what
- * ends it.
+ * the user leaves the window or comes back to it, when a project was opened, and before and after renders. Those that the
+ * preview lacks are looked for until they are back, as on a drive that wakes later than the computer. Answers what ends it.
  */
 export function keepMediaFresh(): () => void {
   const watchers = new AbortController()
@@ -31,6 +35,19 @@ export function keepMediaFresh(): () => void {
   const refresh = () => {
     last = last.then(refreshChangedMedia)
   }
+  let isLooking = false
+  let nextLook: ReturnType<typeof setTimeout> | undefined
+  const lookForLacking = () => {
+    if (isLooking || watchers.signal.aborted) return
+    isLooking = true
+    refresh()
+    const lookAgain = () => {
+      isLooking = false
+      if (editorStore.getState().project.assets.some(({ id }) => outOfReach.has(id))) lookForLacking()
+    }
+    void last.then(() => (nextLook = setTimeout(lookAgain, LOOK_AGAIN_MS)))
+  }
+  window.addEventListener(MEDIA_LACKING_EVENT, lookForLacking, { signal: watchers.signal })
   for (const event of ['blur', 'focus']) window.addEventListener(event, refresh, { signal: watchers.signal })
   const endings = [
     ExportJobs.subscribe(({ jobs }, previous) => jobs.length < previous.jobs.length && refresh()),
@@ -39,6 +56,7 @@ export function keepMediaFresh(): () => void {
   ]
   return () => {
     watchers.abort()
+    clearTimeout(nextLook)
     for (const end of endings) end()
   }
 }

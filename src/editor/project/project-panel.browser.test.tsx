@@ -16,6 +16,7 @@ import { setSelectionScope } from '../state/selection-scope.ts'
 import { wavUrl } from '../../sound/testing/wav-url.ts'
 import { linkAssetMedia, readAssetMedia, revokeUnusedAssetUrls } from '../../media/asset-store/asset-media.ts'
 import { replaceAssetMedia } from '../../media/import/import-media.ts'
+import { MEDIA_LACKING_EVENT } from '../../preview/client/media-events.ts'
 import { keepMediaFresh, refreshChangedMedia } from './media-refresh.ts'
 import { keepMediaWithUndo } from './media-undo.ts'
 import { installProjectPanelKeys } from './panel-keys.ts'
@@ -310,6 +311,23 @@ describe('the project panel', () => {
     expect(again).not.toBe(objectUrl)
     await refreshChangedMedia()
     expect(store().project.assets[0]!.objectUrl).toBe(again)
+    globalThis.quorvel = undefined
+  })
+
+  it('looks for a file that the preview lacks until its drive is back, though nobody leaves the window', async () => {
+    const logo = await png('logo.png', 3)
+    let looks = 0
+    globalThis.quorvel = createFakeDesktopBridge({
+      openMediaFile: async () => (++looks > 2 ? logo : null),
+      getPathForFile: () => '/drive/logo.png',
+    }).bridge
+    await importFiles([logo])
+    const { objectUrl } = store().project.assets[0]!
+    const endRefreshing = keepMediaFresh()
+    outdate(logo)
+    window.dispatchEvent(new Event(MEDIA_LACKING_EVENT))
+    await expect.poll(() => store().project.assets[0]!.objectUrl).not.toBe(objectUrl)
+    endRefreshing()
     globalThis.quorvel = undefined
   })
 

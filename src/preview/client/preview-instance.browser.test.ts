@@ -7,6 +7,7 @@ import { type AudioDecoder, setAudioDecoder } from '../../sound/audio-analysis.t
 import { getFrameCache } from '../cache/frame-cache-access.ts'
 import { createFakeEditor, type FakeEditor, projectOf } from '../testing/fake-editor.ts'
 import { layerAlphaHook } from './layer-alpha-hook.ts'
+import { MEDIA_LACKING_EVENT } from './media-events.ts'
 import { installPageMedia } from './page-media.ts'
 import { PreviewInstance } from './preview-instance.ts'
 import { PreviewRendererStore, type RenderThread } from './preview-renderer-store.ts'
@@ -128,4 +129,16 @@ it('shows the frames of films, which the page decodes for the worker', async () 
     editor.setTime(frame / 25)
     await vi.waitFor(async () => expect(Math.abs((await pixel())[0]! - grayOfFrame(frame))).toBeLessThan(6))
   }
+})
+
+it('tells the window that a shown picture lacks a file', async () => {
+  const gone = URL.createObjectURL(new Blob(['gone']))
+  URL.revokeObjectURL(gone)
+  const asset: Asset = { ...size, id: 'photo', name: 'Photo', type: 'image', objectUrl: gone }
+  const layer = createLayer('image', comp, { assetId: 'photo' })
+  const listener = vi.fn<() => void>()
+  window.addEventListener(MEDIA_LACKING_EVENT, listener, { once: true })
+  editor.set({ project: { ...projectOf({ ...comp, layers: [layer] }), assets: [asset] } })
+  await start('worker')
+  await vi.waitFor(() => expect(listener).toHaveBeenCalled())
 })

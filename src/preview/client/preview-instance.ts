@@ -20,6 +20,7 @@ import { IdlePacer } from './idle-pacer.ts'
 import { followInput } from './input-activity.ts'
 import { InteractionTracker } from './interaction-tracker.ts'
 import { layerAlphaHook } from './layer-alpha-hook.ts'
+import { MEDIA_LACKING_EVENT } from './media-events.ts'
 import { Playback } from './playback.ts'
 import type { PreviewEditor, PreviewEditorState } from './preview-editor.ts'
 import { PreviewMediaServer } from './preview-media-server.ts'
@@ -369,6 +370,7 @@ export class PreviewInstance {
   }
 
   #onFrame(report: Extract<PreviewWorkerReport, { type: 'frame' }>) {
+    if (report.lacksMedia) window.dispatchEvent(new Event(MEDIA_LACKING_EVENT))
     const outcome = this.#dispatch.noteFrame(report)
     if (!outcome) return
     this.#link.heartbeat.noteProgress()

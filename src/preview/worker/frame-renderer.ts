@@ -181,6 +181,7 @@ export class FrameRenderer {
       gpuPending: !incomplete,
       cached: false,
       startedAt: incomplete ? null : startedAt,
+      lacksMedia: this.#engine.lackingMedia.length > 0,
       ...meshes,
     }
   }

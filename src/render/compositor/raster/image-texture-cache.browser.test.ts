@@ -103,6 +103,24 @@ describe('images', () => {
     expect(cache.assetIds()).toEqual(['new'])
     cache.clear()
   })
+
+  it('leave when others need their room, the longest unseen first', async () => {
+    const url = await pngUrl(6, 3)
+    // Each takes 96 bytes.
+    const cache = new ImageTextureCache(gl, 250)
+    const rest = () => {
+      for (let frame = 0; frame < 51; frame++) evictRetainedTextures(gl)
+    }
+    for (const assetId of ['first', 'second']) await load(cache, { assetId, url })
+    rest()
+    ask(cache, { assetId: 'first', url })
+    await load(cache, { assetId: 'third', url })
+    expect(cache.assetIds()).toEqual(['first', 'third'])
+    // What is in use stays, however much it is.
+    await load(cache, { assetId: 'fourth', url })
+    expect(cache.assetIds()).toEqual(['first', 'third', 'fourth'])
+    cache.clear()
+  })
 })
 
 describe('vector images', () => {

@@ -6,6 +6,10 @@ import { type DecodedImage, decodeImage } from './image-decoding.ts'
 import type { ImageRaster, ImageRasters, ImageRequest, Loadable } from './raster-types.ts'
 
 const MAX_SIDE = 8192
+/** With more than this, pictures go that no frame has shown for a while: projects have more photos than GPUs have room. */
+const MOST_BYTES = 2 ** 30
+/** In frames. Shorter ones would take each other's pictures while several parts of a composition are drawn in turn. */
+const REST = 50
 /** Marks the key of a vector image's picture for larger sizes. */
 const HIGH_RESOLUTION = '#hi'
 
@@ -14,9 +18,10 @@ interface CachedImage extends ImageRaster {
   lastUsed: number
 }
 
-/** The pictures of image assets: decoded once and kept until the document lets go of them. */
+/** The pictures of image assets: decoded once and kept while there is room and the document has them. */
 export class ImageTextureCache implements ImageRasters {
   readonly #gl: WebGL2RenderingContext
+  readonly #mostBytes: number
   readonly #images = new Map<string, CachedImage>()
   /** Under way; an asset that is evicted meanwhile loses its load. */
   readonly #loads = new Map<string, object>()
@@ -25,8 +30,9 @@ export class ImageTextureCache implements ImageRasters {
   readonly #failed = new Map<string, string>()
   #stopListening: (() => void) | null = null
 
-  constructor(gl: WebGL2RenderingContext) {
+  constructor(gl: WebGL2RenderingContext, mostBytes = MOST_BYTES) {
     this.#gl = gl
+    this.#mostBytes = mostBytes
   }
 
   get(request: ImageRequest): Loadable<ImageRaster> {
@@ -87,9 +93,24 @@ export class ImageTextureCache implements ImageRasters {
     const texels = { width: uploadedWidth, height: uploadedHeight }
     const cached = { texture, texels, width, height, isLinear, isOpaque, bytes, lastUsed: currentFrame(gl) }
     this.#images.set(key, cached)
+    this.#makeRoom()
     this.#stopListening ??= onGpuMemoryPressure(this, (wanted) => {
       if (wanted === ALL_BYTES) this.#evictUnused()
     })
+  }
+
+  /** The pictures that have rested longest go first. */
+  #makeRoom(): void {
+    let total = this.residentBytes()
+    if (total <= this.#mostBytes) return
+    const latest = currentFrame(this.#gl) - REST
+    const resting = [...this.#images].filter(([, { lastUsed }]) => lastUsed < latest)
+    resting.sort(([, a], [, b]) => a.lastUsed - b.lastUsed)
+    for (const [key, { bytes }] of resting) {
+      if (total <= this.#mostBytes) return
+      this.#delete(key)
+      total -= bytes
+    }
   }
 
   /** What the last three frames didn't show can be decoded again when it is needed. */

@@ -230,6 +230,15 @@ it('ends a pick with Escape, or a right-click anywhere without a menu', async ()
   expect(document.querySelector('[role="menu"]')!.textContent).toContain('Paste')
 })
 
+it('offers no new layers while it plays', async () => {
+  for (const isPlaying of [true, false]) {
+    editorStore.setState({ isPlaying })
+    await redrawn()
+    await mouse.click(at(5, 250), 'right')
+    expect(document.querySelector('[role="menu"]') === null).toBe(isPlaying)
+  }
+})
+
 it('takes typed times, steps by ten frames and sets the work area', async () => {
   await mouse.click(document.querySelector('[aria-label^="Current time"]')!)
   await userEvent.keyboard('2:10{Enter}')

@@ -67,7 +67,7 @@ export function TrackArea({ view, contentWidth, isLocked, drops, children }: Tra
       onClickCapture={(event) => {
         if (marquee.takeClick()) event.stopPropagation()
       }}
-      onContextMenu={openBackgroundMenu}
+      onContextMenu={isLocked ? undefined : openBackgroundMenu}
       {...drops}
     >
       <div className={styles.content} style={{ width: contentWidth }}>

@@ -200,3 +200,17 @@ it.each([77, 50, 40, 32, 11])('a photo at %d percent glides evenly', async (perc
   }
   for (const [before, width] of widths.slice(1).entries()) expect(width - widths[before]!).toBeCloseTo(0.2, 1.5)
 })
+
+it('a photo that grows past the size from which it is read in more detail stays as sharp as it was', async () => {
+  const image = await paintedImage('bars', { width: 600, height: 300 }, (canvas) => {
+    for (let x = 1; x < 600; x += 8) canvas.fillRect(x, 0, 4, 300)
+  })
+  const draw = createFrameTrials()
+  const contrasts: number[] = []
+  for (const percent of [33.2, 33.4]) {
+    const scale = staticProperty({ x: percent, y: percent })
+    const comp = scene(160, 80, [transformed(centered('image', size, { assetId: image.id }), { scale })])
+    contrasts.push(contrastOf(await draw({ comp, compositions: [comp], assets: [image], time: 0 })))
+  }
+  expect(contrasts[1]! / contrasts[0]!).toBeCloseTo(1, 1)
+})

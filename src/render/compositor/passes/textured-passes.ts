@@ -67,14 +67,33 @@ const SHRUNK_GLSL = shrunkGlsl(`vec4 sum = vec4(0.0);
     }
   }
   return straight(sum * vSpan.z * vSpan.w);`)
-// Of four texels each way, the last two may lie beyond the pixel.
-const SLIGHTLY_SHRUNK_GLSL = shrunkGlsl(`vec2 last = max(end - 2.0, 0.0);
-  vec2 near = (first + 0.5 + min(end - 1.0, 1.0) / (vSpan.xy - last)) * vTexel;
-  vec2 far = (first + 2.5 + max(end - 3.0, 0.0) / max(last, 1e-5)) * vTexel;
-  vec2 share = last * vSpan.zw;
-  vec4 top = mix(texel(near), texel(vec2(far.x, near.y)), share.x);
-  vec4 bottom = mix(texel(vec2(near.x, far.y)), texel(far), share.x);
-  return straight(mix(top, bottom, share.y));`)
+// Of four texels each way, the last two may lie beyond the pixel. Before a picture gets so small that the next mipmap is
+// read, both are mixed, so that its sharpness doesn't jump.
+const SLIGHTLY_SHRUNK_GLSL = `${ALPHA_GLSL}
+vec4 meanFrom(vec2 from, vec2 span, vec2 texel, float level) {
+  vec2 first = floor(from);
+  vec2 end = from - first + span;
+  vec2 last = max(end - 2.0, 0.0);
+  vec2 near = (first + 0.5 + min(end - 1.0, 1.0) / (span - last)) * texel;
+  vec2 far = (first + 2.5 + max(end - 3.0, 0.0) / max(last, 1e-5)) * texel;
+  vec2 share = last / span;
+  vec4 top = mix(textureLod(uTex0, near, level), textureLod(uTex0, vec2(far.x, near.y), level), share.x);
+  vec4 bottom = mix(textureLod(uTex0, vec2(near.x, far.y), level), textureLod(uTex0, far, level), share.x);
+  return mix(top, bottom, share.y);
+}
+vec4 content() {
+  // The same wherever in a larger buffer the pixel lies.
+  vec2 from = round(vInContent * 1024.0) / 1024.0;
+  vec4 mean = meanFrom(from, vSpan.xy, vTexel, U_PARAMS0.x);
+  if (U_PARAMS0.y > 0.0) {
+    vec2 size = vec2(textureSize(uTex0, int(U_PARAMS0.x) + 1));
+    vec2 halved = size * vTexel;
+    vec4 next = meanFrom(from * halved, max(vSpan.xy * halved, 1.0), 1.0 / size, U_PARAMS0.x + 1.0);
+    mean = mix(mean, next, U_PARAMS0.y);
+  }
+  return straight(mean);
+}
+`
 // That filter would mix the colour of transparent texels into every edge.
 const SHRUNK_STRAIGHT_GLSL = shrunkGlsl(`ivec2 border = textureSize(uTex0, 0) - 1;
   vec4 sum = vec4(0.0);
@@ -95,7 +114,7 @@ vec4 content() { return sampleStraight(uTex0, vInContent); }
 `
 
 // uTex0 the content. 0 to 5 from the buffer to the layer's axes, counted in buffer pixels; 8, 9 half of the content's size
-// in these; 20 the mipmap of a shrunk picture; 24 to 29 from the buffer to the texture.
+// in these; 20 the mipmap of a shrunk picture, 21 the share of the next; 24 to 29 from the buffer to the texture.
 const texturedFrag = (kind: ContentKind) => `${PASS_HEAD_GLSL}${SHOWN_GLSL}
 in vec2 vInLayer;
 in vec2 vInContent;
@@ -134,6 +153,8 @@ interface PlacedContent {
   /** Of content that is shown smaller: how many texels a pixel spans, if their mean is wanted, and of which mipmap. */
   span?: number | undefined
   level?: number | undefined
+  /** How much of the next mipmap is mixed in. */
+  nextLevel?: number | undefined
 }
 
 /** A picture over its rectangle on the layer. */
@@ -148,14 +169,14 @@ export function texturedDrawing(texture: WebGLTexture, content: PlacedContent): 
 }
 
 /** What is the same for all pixels is worked out once. */
-function mappingSlots({ toLayer, width, height, toSource, level = 0 }: PlacedContent): PassUniforms {
+function mappingSlots({ toLayer, width, height, toSource, level = 0, nextLevel = 0 }: PlacedContent): PassUniforms {
   const [a, b, c, d] = toLayer
   const pixel = { x: Math.max(1e-6, Math.hypot(a, c)), y: Math.max(1e-6, Math.hypot(b, d)) }
   const read = toSource ? multiplyAffine2D(toSource, toLayer) : toLayer
   return packSlots({
     0: multiplyAffine2D([1 / pixel.x, 0, 0, 1 / pixel.y, 0, 0], toLayer),
     8: [width / pixel.x / 2, height / pixel.y / 2],
-    20: level,
+    20: [level, nextLevel],
     24: multiplyAffine2D([1 / width, 0, 0, 1 / height, 0.5, 0.5], read),
   })
 }

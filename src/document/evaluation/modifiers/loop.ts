@@ -69,6 +69,15 @@ export function loopJumps(
   return leavesHold(property, start, last.time) || leavesHold(property, first.time, end)
 }
 
+/** Whether a value is only ever held, from one pose to the next. */
+export function isPosed({ keyframes, modifiers }: AnimatedProperty): boolean {
+  const last = keyframes.at(-1)
+  return (
+    keyframes.every((key) => key.easing === 'hold' || key === last) &&
+    (modifiers ?? []).every((modifier) => modifier.type === 'loop' || !isModifierEnabled(modifier))
+  )
+}
+
 /** The time at which motion blur sees a looped value: beyond a jump, it is seen as at the frame. */
 export function loopViewTime(property: AnimatedProperty, loop: LoopModifier, t: number): number {
   const frameTime = timeOfSteps(t)

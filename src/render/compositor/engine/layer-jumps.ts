@@ -1,5 +1,5 @@
 import { leavesHold } from '../../../document/evaluation/keyframe-interpolation.ts'
-import { loopJumps } from '../../../document/evaluation/modifiers/loop.ts'
+import { isPosed, loopJumps } from '../../../document/evaluation/modifiers/loop.ts'
 import { timeRemapPropertyOf } from '../../../document/evaluation/time-remap.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import { parentsOf } from '../../../document/records/layer-lookup.ts'
@@ -33,8 +33,9 @@ export function groupJumpsBetween(comp: Composition, layer: Layer, a: number, b:
 /** `transform` is that of the property's layer. */
 function doesJump(property: AnimatedProperty, transform: Transform, a: number, b: number): boolean {
   const { opacity, position, scale, anchor } = transform
-  // A layer that only flickers is one view all the time.
+  // A layer that only flickers is one view all the time, and a pose is held while the shutter is open.
   if (property === opacity) return false
+  if (isPosed(property) && Object.values(transform).includes(property)) return false
   const modifiers = enabledModifiers(property)
   // What steps from frame to frame stands still while the shutter is open.
   if (modifiers.some(({ type }) => type === 'framedrop')) return false

@@ -191,6 +191,12 @@ describe('with motion blur, what moves on every other frame', () => {
   const posterize = { id: 'formula', type: 'formula', expression: 'posterizeTime(12.5); value' }
   const loop = { id: 'loop', type: 'loop', loopType: 'cycle' }
 
+  /** Is another value from the frame at 0.08 s on. */
+  const held = (before: number, then: number): AnimatedProperty<number> => ({
+    value: before,
+    keyframes: [before, then].map((value, index) => ({ id: `${value}`, time: index * 0.08, value, easing: 'hold' })),
+  })
+
   it.each<[string, AnimatedProperty]>([
     ['by a loop of held keyframes', modified([...twos, back], loop)],
     ['by a formula that loops them', modified([...twos, back], { ...posterize, expression: 'loopOut("cycle")' })],
@@ -214,6 +220,20 @@ describe('with motion blur, what moves on every other frame', () => {
     const at = (time: number) => alphas(drawFrame(engine, comp, { compositions: [comp, child], time }))
     expect(at(0.12)).toEqual(at(0.08))
     expect(at(0.16)).not.toEqual(at(0.12))
+  })
+
+  it.each<[string, Partial<Layer['transform']>]>([
+    ['takes another pose', { rotation: held(0, 90) }],
+    ['appears', { opacity: held(0, 100) }],
+  ])('glides on with what carries it when it %s', (_name, changes) => {
+    const carrier = transformed(centered('shape', size, { nullLayer: true }), {
+      position: position as AnimatedProperty<Vector>,
+    })
+    const limb = transformed(box(size, { size: { x: 4, y: 4 }, color: white, motionBlur: true, parentId: 'carrier' }), {
+      position: staticProperty({ x: 0, y: 0 }),
+      ...changes,
+    })
+    expect(draw([limb, { ...carrier, id: 'carrier' }], blurred()).slice(0, 7)).toEqual([0, 64, 191, 255, 255, 191, 64])
   })
 
   it('glides evenly while it is held at another picture', () => {

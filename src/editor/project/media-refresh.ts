@@ -4,6 +4,7 @@ import { onPageEvent } from '../kit/page-events.ts'
 import { showStatusMessage } from '../services/feedback/status-message.ts'
 import { onProjectAssetsSet } from '../services/session/startup-project.ts'
 import { changeDocumentWithoutUndo } from '../state/document-commit.ts'
+import type { EditorStoreState } from '../state/editor-store-types.ts'
 import { editorStore } from '../state/editor-store.ts'
 import { keepPlacesInAsset } from '../state/layers/picture-size.ts'
 import { wouldCutLayers } from '../state/layers/source-range.ts'
@@ -43,7 +44,7 @@ export function keepMediaFresh(): () => void {
     refresh()
     const lookAgain = () => {
       isLooking = false
-      if (editorStore.getState().project.assets.some(({ id }) => outOfReach.has(id))) lookForLacking()
+      if (linkedAssets().some(({ id }) => outOfReach.has(id))) lookForLacking()
     }
     void last.then(() => (nextLook = setTimeout(lookAgain, LOOK_AGAIN_MS)))
   }
@@ -61,14 +62,19 @@ export function keepMediaFresh(): () => void {
   }
 }
 
+const linkedAssets = () => editorStore.getState().project.assets.filter(({ id }) => isAssetMediaLinked(id))
+
 export async function refreshChangedMedia(): Promise<void> {
-  const linked = editorStore.getState().project.assets.filter(({ id }) => isAssetMediaLinked(id))
   // What was drawn while they were out of reach lacks them, also when they come back as they were.
-  const isAsBefore = async (asset: Asset) =>
-    (await isReadable(asset)) && !outOfReach.has(asset.id) && (await isAsRecorded(asset))
-  const changed = await Promise.all(linked.map(async (asset) => ((await isAsBefore(asset)) ? [] : [asset])))
-  // One that is still being written is left for the next time.
-  for (const asset of changed.flat()) await refreshAsset(asset).catch(() => {})
+  const isLost = async (asset: Asset) => outOfReach.has(asset.id) || !(await isReadable(asset))
+  const lost = await Promise.all(linkedAssets().map(async (asset) => [asset.id, await isLost(asset)] as const))
+  // One after the other, as together large pictures could fill the memory. Meanwhile the user may replace some.
+  for (const [assetId, mustBeRead] of lost) {
+    const asset = editorStore.getState().project.assets.find(({ id }) => id === assetId)
+    if (!asset || !isAssetMediaLinked(assetId)) continue
+    // One that is still being written is left for the next time.
+    if (mustBeRead || !(await isAsRecorded(asset))) await refreshAsset(asset).catch(() => {})
+  }
 }
 
 async function refreshAsset(asset: Asset) {
@@ -81,13 +87,17 @@ async function refreshAsset(asset: Asset) {
   const isShorter = change.duration !== undefined && change.duration < (asset.duration ?? 0)
   const isTooShort = isShorter && wouldCutLayers(editorStore.getState().project, asset.id, change.duration)
   if (isTooShort) delete change.duration
-  changeDocumentWithoutUndo((draft) => {
-    const current = draft.project.assets.find(({ id }) => id === asset.id)
+  const update = ({ project }: EditorStoreState) => {
+    const current = project.assets.find(({ id }) => id === asset.id)
     if (!current) return
     const { width, height } = current
     Object.assign(current, change)
-    keepPlacesInAsset(draft.project, asset.id, { width, height })
-  })
+    keepPlacesInAsset(project, asset.id, { width, height })
+  }
+  const { objectUrl: _url, ...facts } = change
+  // A new address isn't saved, and makes no saved project a changed one.
+  if (hasFacts(asset, facts)) editorStore.setState(update)
+  else changeDocumentWithoutUndo(update)
   const length = isTooShort ? ' It is now shorter than what layers show of it; they stay as they are.' : ''
   const event = isBack ? 'can be read again' : 'has changed on disk and was read again'
   showStatusMessage(`“${asset.name}” ${event}.${length}`)
@@ -100,8 +110,11 @@ async function isAsRecorded(asset: Asset): Promise<boolean> {
   if (!media || importedSize === undefined || media.size === Number(importedSize) || compared.has(media)) return true
   compared.add(media)
   const facts = await readFactsFromDisk(asset).catch(() => null)
-  return Object.entries(facts ?? {}).every(([name, value]) => isSameValue(value, asset[name as keyof Asset]))
+  return hasFacts(asset, facts ?? {})
 }
+
+const hasFacts = (asset: Asset, facts: Partial<Asset>) =>
+  Object.entries(facts).every(([name, value]) => isSameValue(value, asset[name as keyof Asset]))
 
 async function isReadable({ id, sequence }: Asset): Promise<boolean> {
   const media = await readAssetMedia(id)

@@ -298,7 +298,8 @@ describe('the project panel', () => {
       getPathForFile: () => '/drive/logo.png',
     }).bridge
     await importFiles([logo])
-    const { objectUrl } = store().project.assets[0]!
+    const { docVersion, project } = store()
+    const { objectUrl } = project.assets[0]!
     isThere = false
     outdate(logo)
     await refreshChangedMedia()
@@ -311,6 +312,8 @@ describe('the project panel', () => {
     expect(again).not.toBe(objectUrl)
     await refreshChangedMedia()
     expect(store().project.assets[0]!.objectUrl).toBe(again)
+    // There is nothing to save.
+    expect(store().docVersion).toBe(docVersion)
     globalThis.quorvel = undefined
   })
 

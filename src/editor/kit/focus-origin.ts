@@ -12,6 +12,7 @@ export function followFocusOrigin(signal: AbortSignal): void {
     isByKey = target instanceof Element && target.matches(':focus-visible')
   }
   window.addEventListener('focusin', follow, { signal, capture: true })
+  signal.addEventListener('abort', () => (isByKey = true))
 }
 
 /** Gives the focus back to a control that had it, as it came there. */

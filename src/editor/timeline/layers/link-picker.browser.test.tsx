@@ -1,14 +1,16 @@
-import { afterEach, beforeAll, expect, it, vi } from 'vitest'
+import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { followFocusOrigin } from '../../kit/focus-origin.ts'
 import { mount, mouse, unmount } from '../../kit/testing/browser-input.ts'
 import type { LinkOption } from './link-options.ts'
 import { LinkPicker } from './link-picker.tsx'
 
+const watchers = new AbortController()
 beforeAll(async () => {
-  followFocusOrigin(new AbortController().signal)
+  followFocusOrigin(watchers.signal)
   await page.viewport(1000, 600)
 })
+afterAll(() => watchers.abort())
 afterEach(unmount)
 
 const OPTIONS: readonly LinkOption[] = [

@@ -10,7 +10,8 @@ export function projectWithGuides(project: Project): Project {
   return { ...project, uiState: { ...uiState, ...(own.length > 0 && { guides: Object.fromEntries(own) }) } }
 }
 
-/** After the project was opened. */
-export function restoreGuides({ uiState }: Project): void {
-  if (uiState?.guides) setState({ guides: { ...getState().guides, ...uiState.guides } })
+/** After the project was opened. It may have compositions in common with an earlier one, whose guides aren't its own. */
+export function restoreGuides({ compositions, uiState }: Project): void {
+  const own = compositions.map(({ id }) => [id, uiState?.guides?.[id] ?? []] as const)
+  setState({ guides: { ...getState().guides, ...Object.fromEntries(own) } })
 }

@@ -74,6 +74,8 @@ export async function encodeProjectFile(
   project: Project,
   options: EncodeOptions = {},
 ): Promise<Uint8Array<ArrayBuffer>> {
+  // Another project may be opened while media are read.
+  const stored = projectWithGuides(project)
   const media: Record<string, EmbeddedMedia> = {}
   const mediaPaths: Record<string, LinkedMedia> = {}
   const assets: Asset[] = []
@@ -105,7 +107,7 @@ export async function encodeProjectFile(
     }
   }
   const payload: ProjectFilePayload = {
-    ...projectWithGuides(project),
+    ...stored,
     assets,
     appVersion: APP_VERSION,
     ...(projectUses3D(project) && { minReaderVersion: MIN_READER_VERSION }),

@@ -1,4 +1,5 @@
 import { generateId } from '../../../base/ids.ts'
+import { isSameValue } from '../../../base/same-value.ts'
 import type { Guide } from '../../../document/records/document-types.ts'
 import { getState, setState } from '../store-state.ts'
 
@@ -13,8 +14,11 @@ interface GuideActions {
 
 function changeGuides(compId: string, change: (guides: Guide[]) => Guide[]) {
   const { guides, docVersion } = getState()
+  const present = guides[compId] ?? []
+  const changed = change(present)
+  if (isSameValue(changed, present)) return
   // They are saved with the project, though undo leaves them alone.
-  setState({ guides: { ...guides, [compId]: change(guides[compId] ?? []) }, docVersion: docVersion + 1 })
+  setState({ guides: { ...guides, [compId]: changed }, docVersion: docVersion + 1 })
 }
 
 export const guideActions: GuideActions = {

@@ -34,12 +34,15 @@ describe('opening a project', () => {
     expect(state().project).toBe(before)
   })
 
-  it('brings back the guides that it was saved with', () => {
-    const savedVersion = state().docVersion
+  it('brings back the guides that it was saved with, and no others', () => {
+    const { docVersion, project } = state()
+    actions.clearGuides('comp')
+    expect(state().docVersion).toBe(docVersion)
     actions.addGuide('comp', 'x', 120)
-    expect(state().docVersion).toBeGreaterThan(savedVersion)
+    expect(state().docVersion).toBeGreaterThan(docVersion)
     const saved = projectWithGuides(state().project)
-    editorStore.setState({ guides: {} })
+    actions.setProject(project)
+    expect(state().guides['comp']).toEqual([])
     actions.setProject(saved)
     expect(state().guides['comp']).toEqual([expect.objectContaining({ axis: 'x', pos: 120 })])
     actions.clearGuides('comp')

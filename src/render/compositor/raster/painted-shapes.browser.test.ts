@@ -131,6 +131,18 @@ describe('painted paths', () => {
     expect(Math.max(...lines)).toBeLessThan(1.12)
   })
 
+  it('have their colour everywhere, also where the round end of a dash reaches past a sharp corner', () => {
+    const corner: PathValue = {
+      closed: false,
+      vertices: [cornerVertex(0, 0), cornerVertex(100, 0), cornerVertex(0, 10)],
+    }
+    for (const changes of [{ trimEnd: 49 }, { dash: 97, dashGap: 200 }]) {
+      const look = { extras: extras(changes), cap: 'round', join: 'miter', strokeWidth: 40 } as const
+      const picture = paint(stroked(corner, look))
+      expect(picture.at(113, 0)).toEqual([255, 0, 0, 255])
+    }
+  })
+
   it('have round caps on the visible side only', () => {
     const trimmed = { extras: extras({ trimStart: 5, trimEnd: 20 }), cap: 'round' as const, strokeWidth: 20 }
     // The top edge from 20 to 80, with a cap of radius 10 on either end.

@@ -189,8 +189,10 @@ function strokePlainly(
   }
   canvas.restore()
 
+  // The round ends of its pieces may reach past a corner of the line.
+  const isWithinLine = cap === 'butt' || join === 'round' || !(extras && (hasTrim(extras) || hasDash(extras)))
   canvas.save()
-  if (typeof style === 'string' && stroke.a === 1) {
+  if (typeof style === 'string' && stroke.a === 1 && isWithinLine) {
     // A line that covers it takes less time than the whole canvas.
     const covering = { lineWidth: lineWidth + 4 * pixel, lineCap: 'square', lineJoin: join, miterLimit: 10 }
     Object.assign(canvas, covering, { strokeStyle: style, globalCompositeOperation: 'source-atop' })

@@ -46,8 +46,9 @@ export class PaintedPart {
     /** Both ends of a part lie between two pixels. */
     const spanOf = (from: number, to: number, part: number, length: number): [start: number, length: number] => {
       if (part === length) return [0, length]
-      const start = Math.max(0, Math.min(length - part, (from + to - part) / 2))
-      return [Math.floor(start * scale) / scale, Math.round(part * scale) / scale]
+      const pixels = Math.round(part * scale)
+      const start = Math.min(Math.ceil(length * scale) - pixels, Math.floor(((from + to - part) / 2) * scale))
+      return [Math.max(0, start) / scale, pixels / scale]
     }
     const [x, w] = spanOf(minX, maxX, width, whole.width)
     const [y, h] = spanOf(minY, maxY, height, whole.height)
@@ -63,7 +64,7 @@ export class PaintedPart {
     const { minX, minY, maxX, maxY } = moveBounds(seen, origin.x, origin.y)
     // Beyond the sides of the whole picture there is nothing to be seen.
     const has = (from: number, to: number, start: number, part: number, length: number) =>
-      part === length || ((start <= 0 || from >= start) && (start + part >= length || to <= start + part))
+      part === length || ((start <= 0 || from >= start) && (start + part >= length - 1e-6 || to <= start + part))
     return has(minX, maxX, rect.x, rect.w, width) && has(minY, maxY, rect.y, rect.h, height)
   }
 

@@ -77,8 +77,12 @@ export function nestedPictureTime(
   { duration, fps }: Pick<Composition, 'duration' | 'fps'>,
   outerFps: number,
 ): number {
+  if (!(fps > 0)) return time
   const frame = time * fps
   const nearest = Math.round(frame)
   if (Math.abs(frame - nearest) < 1e-6) return nearest / fps
-  return fps < outerFps ? Math.floor(frame) / fps : Math.min(time, lastFrameTime(duration, fps))
+  if (fps < outerFps) return Math.floor(frame) / fps
+  const last = lastFrameTime(duration, fps)
+  // Nothing comes after the last frame that it could move on to. Beyond the end, it isn't shown any more.
+  return time < last + 1 / fps ? Math.min(time, last) : time
 }

@@ -44,7 +44,8 @@ describe('source time', () => {
     expect(drawnAt(1.04, 24, 30)).toBe(1)
     expect([drawnAt(1.04, 30, 30), drawnAt(1.04, 30, 24)]).toEqual([1.04, 1.04])
     expect([drawnAt(0.3 - 1e-12, 30, 30), drawnAt(0.3 - 1e-12, 24, 30)]).toEqual([0.3, 7 / 24])
-    expect(drawnAt(1.99, 30, 30)).toBe(59 / 30)
+    expect([1.99, 2, 2.01].map((time) => drawnAt(time, 30, 30))).toEqual([59 / 30, 2, 2.01])
+    expect(drawnAt(1.04, 0, 30)).toBe(1.04)
     expect([0.1 * 3, 0.2999, 0.29999, -1, NaN].map((time) => frameIndexAtTime(time, 10))).toEqual([3, 2, 3, 0, 0])
   })
 

@@ -64,6 +64,20 @@ describe('a collapsed composition', () => {
     expect(places).toEqual([2, 2.5, 3, 3.5].map((x) => expect.closeTo(x, 9)))
   })
 
+  it('with fewer frames keeps to them, also where its layers are evaluated once more', () => {
+    const keyed = (time: number) => ({ id: `${time}`, time, value: { x: 48 * time, y: 0 }, easing: 'linear' as const })
+    const position = { value: { x: 0, y: 0 }, keyframes: [keyed(0), keyed(2)] }
+    const moving = (of: Layer) => ({ ...of, transform: { ...of.transform, position } })
+    const group = comp('group', [moving(layer('dot'))])
+    const slow = comp('slow', [moving(layer('dot')), moving(collapsed('nested', 'group'))], { fps: 12 })
+    const film = comp('film', [collapsed('to slow', 'slow', { motionBlur: true })])
+    for (const state of frameOf(film, [slow, group], 3 / 24)) {
+      const placeAt = (time: number) => reEval(state, film, time, 3 / 24).matrix[4]
+      expect(placeAt(3 / 24)).toBeCloseTo(state.matrix[4], 9)
+      expect(placeAt(3.01 / 24)).toBeCloseTo(state.matrix[4], 0.5)
+    }
+  })
+
   it('stands still while the shutter is open, unless it has motion blur', () => {
     const key = (id: string, time: number, x: number) => ({ id, time, value: { x, y: 50 }, easing: 'linear' as const })
     const position = { value: { x: 50, y: 50 }, keyframes: [key('a', 0, 50), key('b', 1, 150)] }

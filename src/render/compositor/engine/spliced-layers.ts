@@ -96,18 +96,19 @@ function groupOf(outer: LayerState, child: Composition, { comp, time }: FrameReq
 }
 
 function nestedGroup(outer: SplicedGroup, inner: SplicedGroup): SplicedGroup {
+  const momentAt = (t: number) => momentWithin(outer, t, outer.baseTime)
   return {
     comp: inner.comp,
     remap: (t) => inner.remap(outer.remap(t)),
     remapToFrame: (t) => inner.remapToFrame(outer.remapToFrame(t)),
-    groupAt: (t) => multiplyAffine2D(outer.groupAt(t), inner.groupAt(outer.remap(t))),
-    groupWorldAt: (t) => multiplyMat4(outer.groupWorldAt(t), inner.groupWorldAt(outer.remap(t))),
+    groupAt: (t) => multiplyAffine2D(outer.groupAt(t), inner.groupAt(momentAt(t))),
+    groupWorldAt: (t) => multiplyMat4(outer.groupWorldAt(t), inner.groupWorldAt(momentAt(t))),
     isGroup3D: outer.isGroup3D || inner.isGroup3D,
     baseTime: outer.baseTime,
     opacityScale: outer.opacityScale * inner.opacityScale,
     hasMotionBlur: outer.hasMotionBlur || inner.hasMotionBlur,
     moves: outer.moves || inner.moves,
-    jumpsBetween: (a, b) => outer.jumpsBetween(a, b) || inner.jumpsBetween(outer.remap(a), outer.remap(b)),
+    jumpsBetween: (a, b) => outer.jumpsBetween(a, b) || inner.jumpsBetween(momentAt(a), momentAt(b)),
     path: outer.path + inner.path,
   }
 }
@@ -141,7 +142,7 @@ function placeInGroup(
  * frame. A group with fewer frames shows some of them for longer.
  */
 export function momentWithin({ remap, remapToFrame }: SplicedGroup, time: number, frameTime: number): number {
-  return time === frameTime ? remap(time) : remapToFrame(frameTime) + (remap(time) - remap(frameTime))
+  return remapToFrame(frameTime) + (remap(time) - remap(frameTime))
 }
 
 /** The same layer at another time of the composition being drawn. Films stay as they are at `frameTime`. */
@@ -150,8 +151,7 @@ export function reEval(state: LayerState, comp: Composition, time: number, frame
   if (!spliced) return evaluateLayerRenderState(comp, layer, time, isMatteSource, frameTime)
   const { remapToFrame, groupAt, groupWorldAt, hasMotionBlur, baseTime, isGroup3D, opacityScale } = spliced
   const ownTime = momentWithin(spliced, time, frameTime)
-  const ownFrameTime = time === frameTime ? ownTime : remapToFrame(frameTime)
-  const own = evaluateLayerRenderState(spliced.comp, layer, ownTime, isMatteSource, ownFrameTime)
+  const own = evaluateLayerRenderState(spliced.comp, layer, ownTime, isMatteSource, remapToFrame(frameTime))
   // Without motion blur of its own, the group stands still while the shutter is open.
   const groupTime = hasMotionBlur ? time : baseTime
   return placeInGroup(own, groupAt(groupTime), groupWorldAt(groupTime), isGroup3D, opacityScale, spliced)

@@ -143,6 +143,16 @@ describe('painted paths', () => {
     }
   })
 
+  it('have no line where its gradient has no length', () => {
+    const strokePaint = {
+      type: 'linear' as const,
+      start: { x: 0, y: 0 },
+      end: { x: 0, y: 0 },
+      stops: gradient(RED, BLUE),
+    }
+    expect(paint(stroked(line, { strokePaint })).alpha(50, 0)).toBe(0)
+  })
+
   it('have round caps on the visible side only', () => {
     const trimmed = { extras: extras({ trimStart: 5, trimEnd: 20 }), cap: 'round' as const, strokeWidth: 20 }
     // The top edge from 20 to 80, with a cap of radius 10 on either end.

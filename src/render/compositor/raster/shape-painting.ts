@@ -81,7 +81,10 @@ function paintWithStrokePosition(
 ): void {
   const { strokePaint, stroke, strokeWidth } = look
   const isCut = outline.position !== 'center'
-  const isTranslucent = strokePaint?.type === 'path' && strokePaint.stops?.some(({ color }) => color.a < 1)
+  const isTranslucent =
+    strokePaint?.type === 'path'
+      ? strokePaint.stops?.some(({ color }) => color.a < 1)
+      : isPlainStroke(look) && !isGradientPaint(strokePaint) && stroke.a < 1
   if (!isCut && !isTranslucent && (isEmpty || !isPlainStroke(look))) {
     paintStroke(canvas, outline, look, strokeWidth)
     return
@@ -164,7 +167,7 @@ const HEIGHTS = [-3 / 32, -1 / 32, 1 / 32, 3 / 32]
 function strokePlainly(
   canvas: Canvas2D,
   { path, contours }: PaintableOutline,
-  { extras, stroke }: ShapePaints,
+  { extras, stroke, strokePaint }: ShapePaints,
   { style }: StrokeInk,
   width: number,
   cap: StrokeCap,
@@ -176,9 +179,18 @@ function strokePlainly(
     extras && hasTrim(extras)
       ? contours.flatMap(({ points, closed }) => trimPolyline(points, closed, extras).map((piece) => piece.points))
       : null
+  const isOpaque = isGradientPaint(strokePaint)
+    ? strokePaint?.stops?.every(({ color }) => color.a === 1)
+    : stroke.a === 1
   const { a, b, c, d, e, f } = canvas.getTransform()
   canvas.save()
-  Object.assign(canvas, { strokeStyle: '#fff', lineWidth, lineCap: cap, lineJoin: join, miterLimit: 10 })
+  Object.assign(canvas, {
+    strokeStyle: isOpaque ? style : '#fff',
+    lineWidth,
+    lineCap: cap,
+    lineJoin: join,
+    miterLimit: 10,
+  })
   if (extras) applyDashPattern(canvas, extras, cap)
   canvas.globalCompositeOperation = 'lighter'
   canvas.globalAlpha = width / lineWidth / HEIGHTS.length
@@ -189,16 +201,16 @@ function strokePlainly(
   }
   canvas.restore()
 
-  // The round ends of its pieces may reach past a corner of the line.
-  const isWithinLine = cap === 'butt' || join === 'round' || !(extras && (hasTrim(extras) || hasDash(extras)))
+  // Their sum has the right shape, but not quite the right colour.
   canvas.save()
-  if (typeof style === 'string' && stroke.a === 1 && isWithinLine) {
+  if (typeof style === 'string' && isOpaque) {
     // A line that covers it takes less time than the whole canvas.
     const covering = { lineWidth: lineWidth + 4 * pixel, lineCap: 'square', lineJoin: join, miterLimit: 10 }
     Object.assign(canvas, covering, { strokeStyle: style, globalCompositeOperation: 'source-atop' })
     canvas.stroke(path)
   } else {
-    Object.assign(canvas, { fillStyle: style, globalCompositeOperation: 'source-in' })
+    // Opaque colours look the same either way, but 'source-in' takes many times as long.
+    Object.assign(canvas, { fillStyle: style, globalCompositeOperation: isOpaque ? 'source-atop' : 'source-in' })
     canvas.fillRect(-e / a, -f / d, canvas.canvas.width / a, canvas.canvas.height / d)
   }
   canvas.restore()

@@ -122,8 +122,7 @@ function spanOf(
 /** The time under which the frames of footage were decoded, in the composition that owns the layer. */
 function footageTime({ scope }: EngineContext, { state, time, contentTime }: LayerJob): number {
   const asked = contentTime ?? scope.compositeTime ?? time
-  if (!state.spliced) return asked
-  return contentTime === undefined ? state.spliced.remapToFrame(asked) : state.spliced.remap(asked)
+  return state.spliced ? state.spliced.remapToFrame(asked) : asked
 }
 
 export function textLayerDrawing(engine: EngineContext, job: LayerJob): Drawing | null {

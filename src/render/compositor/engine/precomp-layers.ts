@@ -118,7 +118,7 @@ function drawApart(
 export function nestedTime({ state, comp, time, contentTime }: LayerJob, child: Composition): number {
   const { layer, spliced } = state
   const asked = contentTime ?? time
-  return childCompTime(layer, child, spliced?.comp ?? comp, spliced ? spliced.remap(asked) : asked)
+  return childCompTime(layer, child, spliced?.comp ?? comp, spliced ? spliced.remapToFrame(asked) : asked)
 }
 
 /** A layer with motion blur lends its settings to a composition that has none of its own. */

@@ -4,6 +4,7 @@ import { createComposition, createLayer, staticProperty } from '../../../documen
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import type { LayerState } from '../../content/raster/layer-job.ts'
+import { nestedTime } from './precomp-layers.ts'
 import { MAX_NEST_DEPTH, splicedFrameSteps, reEval } from './spliced-layers.ts'
 
 function comp(id: string, layers: Layer[], changes: Partial<Composition> = {}): Composition {
@@ -76,6 +77,15 @@ describe('a collapsed composition', () => {
       expect(placeAt(3 / 24)).toBeCloseTo(state.matrix[4], 9)
       expect(placeAt(3.01 / 24)).toBeCloseTo(state.matrix[4], 0.5)
     }
+  })
+
+  it('with fewer frames shows the compositions in it as they are at these', () => {
+    const apart = collapsed('apart', 'inner', { continuousRaster: false })
+    const slow = comp('slow', [apart], { fps: 12 })
+    const film = comp('film', [collapsed('to slow', 'slow')])
+    const time = 3 / 24
+    const job = { state: frameOf(film, [slow, inner], time)[0]!, comp: film, time }
+    for (const asked of [job, { ...job, contentTime: time }]) expect(nestedTime(asked, inner)).toBeCloseTo(1 / 12, 9)
   })
 
   it('stands still while the shutter is open, unless it has motion blur', () => {

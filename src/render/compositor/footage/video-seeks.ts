@@ -116,8 +116,8 @@ function contentTimes(group: Group, layer: Layer, moments: Moments): number[] {
     if (!isResampled || serves) times.push(own)
     if (isResampled) {
       const effects = effectsAt(group, layer, time)
-      times.push(group.remap(stutterTime(effects, time)))
-      times.push(...timeEffectSampleTimes(effects, time, group.drawn).map(group.remap))
+      times.push(group.remapToFrame(stutterTime(effects, time)))
+      times.push(...timeEffectSampleTimes(effects, time, group.drawn).map(group.remapToFrame))
     }
   }
   return times

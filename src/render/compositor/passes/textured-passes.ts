@@ -22,9 +22,9 @@ interface ContentKind {
   isLinear: boolean
   /**
    * Each pixel shows the mean of all texels that it covers, so that a picture of any size is as sharp as it can be.
-   * Slightly: it spans at most three.
+   * Slightly: it spans at most three, of one mipmap or of two that are mixed.
    */
-  shrunk: '' | ':slightly-shrunk' | ':shrunk'
+  shrunk: '' | ':slightly-shrunk' | ':between-mipmaps' | ':shrunk'
 }
 
 // Content is found in texels; of a shrunk picture, where the pixel's first corner lies.
@@ -67,9 +67,8 @@ const SHRUNK_GLSL = shrunkGlsl(`vec4 sum = vec4(0.0);
     }
   }
   return straight(sum * vSpan.z * vSpan.w);`)
-// Of four texels each way, the last two may lie beyond the pixel. Before a picture gets so small that the next mipmap is
-// read, both are mixed, so that its sharpness doesn't jump.
-const SLIGHTLY_SHRUNK_GLSL = `${ALPHA_GLSL}
+// Of four texels each way, the last two may lie beyond the pixel.
+const slightlyShrunkGlsl = (nextMipmapGlsl: string) => `${ALPHA_GLSL}
 vec4 meanFrom(vec2 from, vec2 span, vec2 texel, float level) {
   vec2 first = floor(from);
   vec2 end = from - first + span;
@@ -85,15 +84,16 @@ vec4 content() {
   // The same wherever in a larger buffer the pixel lies.
   vec2 from = round(vInContent * 1024.0) / 1024.0;
   vec4 mean = meanFrom(from, vSpan.xy, vTexel, U_PARAMS0.x);
-  if (U_PARAMS0.y > 0.0) {
-    vec2 size = vec2(textureSize(uTex0, int(U_PARAMS0.x) + 1));
-    vec2 halved = size * vTexel;
-    vec4 next = meanFrom(from * halved, max(vSpan.xy * halved, 1.0), 1.0 / size, U_PARAMS0.x + 1.0);
-    mean = mix(mean, next, U_PARAMS0.y);
-  }
+  ${nextMipmapGlsl}
   return straight(mean);
 }
 `
+const SLIGHTLY_SHRUNK_GLSL = slightlyShrunkGlsl('')
+// Before a picture gets so small that the next mipmap is read, both are mixed, so that its sharpness doesn't jump.
+const BETWEEN_MIPMAPS_GLSL = slightlyShrunkGlsl(`vec2 size = vec2(textureSize(uTex0, int(U_PARAMS0.x) + 1));
+  vec2 halved = size * vTexel;
+  vec4 next = meanFrom(from * halved, max(vSpan.xy * halved, 1.0), 1.0 / size, U_PARAMS0.x + 1.0);
+  mean = mix(mean, next, U_PARAMS0.y);`)
 // That filter would mix the colour of transparent texels into every edge.
 const SHRUNK_STRAIGHT_GLSL = shrunkGlsl(`ivec2 border = textureSize(uTex0, 0) - 1;
   vec4 sum = vec4(0.0);
@@ -133,7 +133,8 @@ void main() {
 function contentGlsl({ isPremultiplied, shrunk }: ContentKind): string {
   if (!shrunk) return isPremultiplied ? PREMULTIPLIED_GLSL : STRAIGHT_GLSL
   if (!isPremultiplied) return SHRUNK_STRAIGHT_GLSL
-  return shrunk === ':shrunk' ? SHRUNK_GLSL : SLIGHTLY_SHRUNK_GLSL
+  if (shrunk === ':shrunk') return SHRUNK_GLSL
+  return shrunk === ':between-mipmaps' ? BETWEEN_MIPMAPS_GLSL : SLIGHTLY_SHRUNK_GLSL
 }
 
 const programs = new Map<string, Pick<Drawing, 'key' | 'source' | 'vertexSource'>>()
@@ -157,11 +158,17 @@ interface PlacedContent {
   nextLevel?: number | undefined
 }
 
+function shrunkKind({ span = 0, nextLevel = 0 }: PlacedContent): ContentKind['shrunk'] {
+  if (span === 0) return ''
+  if (span > 3) return ':shrunk'
+  return nextLevel > 0 ? ':between-mipmaps' : ':slightly-shrunk'
+}
+
 /** A picture over its rectangle on the layer. */
 export function texturedDrawing(texture: WebGLTexture, content: PlacedContent): Drawing {
-  const { region, isPremultiplied, isLinear = false, span = 0 } = content
-  const shrunk = span === 0 ? '' : span > 3 ? ':shrunk' : ':slightly-shrunk'
-  const kind = { isPremultiplied, isLinear, shrunk } as const
+  const { region, isPremultiplied, isLinear = false } = content
+  const shrunk = shrunkKind(content)
+  const kind = { isPremultiplied, isLinear, shrunk }
   const key = `textured${isPremultiplied ? '' : ':straight'}${isLinear ? ':linear' : ''}${shrunk}`
   let program = programs.get(key)
   if (!program) programs.set(key, (program = { key, source: texturedFrag(kind), vertexSource: vertexSource(kind) }))

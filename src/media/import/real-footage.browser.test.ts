@@ -1,3 +1,4 @@
+import { ALL_FORMATS, BlobSource, Input, VideoSampleSink } from 'mediabunny'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { createMemoryKeyValueStore, replaceKeyValueStore } from '../../base/key-value-store.ts'
 import type { DrawableSource, FrameFlowOptions } from '../../render/compositor/engine/video-source-types.ts'
@@ -81,13 +82,26 @@ it('a ProRes film has as much blue as it was given', async () => {
   expect([pixelAt(12, 16), pixelAt(52, 16)]).toEqual([close([0, 87, 184, 255]), close([255, 205, 0, 255])])
 })
 
+/** What the browser makes of the white in a corner of frame 1. Older ones show HDR films darker. */
+async function shownWhite(film: File): Promise<number> {
+  const track = await new Input({ formats: ALL_FORMATS, source: new BlobSource(film) }).getPrimaryVideoTrack()
+  const sample = (await new VideoSampleSink(track!).getSample(1 / 30))!
+  const frame = sample.toVideoFrame()
+  const [right, bottom] = [frame.displayWidth - 8, frame.displayHeight - 8]
+  const corners = [[8, 8] as const, [right, 8] as const, [8, bottom] as const, [right, bottom] as const]
+  const greens = corners.map(([x, y]) => uploadedPixel((gl, to) => uploadImageTexture(gl, to, frame), x, y)[1]!)
+  for (const each of [frame, sample]) each.close()
+  return Math.max(...greens)
+}
+
 it('an HDR film that was recorded turned is as bright as any other, and upright', async () => {
-  const asset = (await importMediaFile(await footageFile('hlg-turned.mp4')))!
+  const film = await footageFile('hlg-turned.mp4')
+  const asset = (await importMediaFile(film))!
   expect(asset).toMatchObject({ type: 'video', width: 64, height: 32 })
   const frame = (await sources.seekExact('a', asset.objectUrl!, 1 / 30, undefined, EXACT))!
   expect(drawableSize(frame)).toEqual({ width: 64, height: 32 })
   const grays = [8, 24, 40, 56].map((x) => uploadedPixel((gl, to) => uploadImageTexture(gl, to, frame), x, 8)[1])
-  expect(grays).toEqual([255, 0, 0, 0].map((gray) => expect.closeTo(gray, -1.2)))
+  expect(grays).toEqual([await shownWhite(film), 0, 0, 0].map((gray) => expect.closeTo(gray, -1.2)))
 })
 
 it('a film whose frames are decoded one by one shows the nearest whole one where it is damaged', async () => {

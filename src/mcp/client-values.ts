@@ -7,6 +7,7 @@ import { clampValueToRange, propertyRange } from '../document/effects/property-r
 import type { Layer } from '../document/records/layer-types.ts'
 import { isShapeLike } from '../document/records/value-predicates.ts'
 import type { Color, Gradient, PropertyValue, Vector } from '../document/records/value-types.ts'
+import { withPlainBreaks } from '../editor/state/typing.ts'
 import { McpToolError } from './mcp-tool.ts'
 import { requireActiveLayer } from './tool-targets.ts'
 
@@ -113,6 +114,7 @@ export function toPropertyValue({ layer, path, current, time }: Target, given: u
   if (descriptor) return { value: descriptor.numeric ? Number(asked !== 0) : asked }
   if (param?.type === 'gradient') return { value: toGradient(asked as Gradient) }
   if (param?.type === 'layer' && typeof asked === 'string' && asked !== '') checkNamedLayer(param, layer, asked)
+  if (path === 'props.text.content' && typeof asked === 'string') return { value: withPlainBreaks(asked) }
   const value = clampValueToRange(asked, propertyRange(layer, path, time))
   return { value, isClamped: JSON.stringify(value) !== JSON.stringify(asked) }
 }

@@ -124,6 +124,41 @@ it('stores each value in the form and range of its property', async () => {
   await expect(call('set_property', star(path, { value: 99 }))).rejects.toThrow('Unknown option "99"')
 })
 
+it('changes what is seen: styled words keep their style in a new text, and what covers a value gives way to it', async () => {
+  const setText = (name: string, value: unknown) =>
+    call('set_property', { layerId: 'Title', path: `props.text.${name}`, value })
+  const shownText = () => {
+    const { props } = layerNamed('Title')
+    return props.type === 'text' ? [props.text.content.value, props.text.styleRuns] : []
+  }
+  await setText('content', 'Hello World')
+  const ownStyle = { italic: true, fontSize: 20, tracking: 5, fill: { r: 1, g: 0, b: 0, a: 1 } }
+  actions.setTextRangeStyle('Title', ownStyle, { start: 6, end: 11 })
+  await setText('content', 'Good evening,\r\nWorld')
+  expect(shownText()).toEqual(['Good evening,\nWorld', [{ start: 14, end: 19, ...ownStyle }]])
+  await setText('fontSize', 50)
+  await setText('letterSpacing', 1)
+  await setText('fill', '#00f')
+  expect(shownText()[1]).toEqual([{ start: 14, end: 19, italic: true }])
+
+  const fillOfStar = async () => {
+    const { sections } = await call('get_layer', { layerId: 'Star' })
+    const properties: { path: string }[] = sections.flatMap((section: { properties: unknown[] }) => section.properties)
+    return properties.find(({ path }) => path === 'props.shape.fill')
+  }
+  const fill = (more: object) => star('props.shape.fill', more)
+  for (const [tool, args] of [
+    ['set_property', fill({ value: '#0f0' })],
+    ['set_formula', fill({ expression: 'value' })],
+    ['add_keyframe', fill({ time: 0, value: '#0f0' })],
+  ] as const) {
+    actions.setLayerPaint('Star', 'fill', { type: 'linear' })
+    expect(await fillOfStar()).toMatchObject({ paint: 'linear' })
+    await call(tool, args)
+    expect(await fillOfStar()).not.toHaveProperty('paint')
+  }
+})
+
 it('makes one undo step of a call with many changes, and tells how many steps there were', async () => {
   const before = project()
   const changes = { name: 'Moved', visible: false, blendMode: 'screen', inPoint: 6, outPoint: 8, locked: true }

@@ -6,8 +6,8 @@ import { styleRunsAfterTextEdit } from './typed-text-style.ts'
 import { withoutRecording } from './undo-history.ts'
 import { plainRecord } from './working-copy.ts'
 
-/** Line breaks that come with text from other programs, and would be drawn as blanks. */
-const FOREIGN_BREAKS = /[\v\u2028\u2029]/g
+/** Text from other programs has line breaks that would be drawn as blanks. */
+export const withPlainBreaks = (text: string): string => text.replaceAll(/\r\n?|[\v\u2028\u2029]/g, '\n')
 
 /** A longer rest begins a new undo step. */
 const REST_MS = 1500
@@ -93,7 +93,7 @@ export function connectTyping(
   }
 
   function write(event: Event) {
-    const text = field.value.replaceAll(FOREIGN_BREAKS, '\n')
+    const text = withPlainBreaks(field.value)
     if (text !== field.value) {
       const { selectionStart, selectionEnd } = field
       field.value = text

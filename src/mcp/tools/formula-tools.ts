@@ -41,10 +41,13 @@ export const setFormula = mcpTool({
   run(args) {
     const { layer, path, property } = editableProperty(args)
     const { expression } = args
-    const { updateModifier, removeModifier } = editorStore.getState()
+    const { updateModifier, removeModifier, uncoverProperty } = editorStore.getState()
     const present = formulaOf(property)
-    if (expression !== null) updateModifier(layer.id, path, ensureFormulaId(args), { expression })
-    else if (present) removeModifier(layer.id, path, present.id)
+    if (expression !== null) {
+      const formulaId = ensureFormulaId(args)
+      uncoverProperty(layer.id, path)
+      updateModifier(layer.id, path, formulaId, { expression })
+    } else if (present) removeModifier(layer.id, path, present.id)
     const { formula, ...after } = propertyAfterChange(args)
     const echo = formula && formula.length > LONGEST_ECHO ? `<${formula.length} characters, as sent>` : formula
     return { ...after, formula: echo, formulaError: formulaErrorOf(editableProperty(args)) }

@@ -4,9 +4,12 @@ import { PSEUDO_EFFECT_ID } from '../../document/effects/pseudo-effects.ts'
 import type { EffectInstance, Layer } from '../../document/records/layer-types.ts'
 import { PropertyCatalog } from '../../editor/properties/property-catalog.ts'
 import { editorStore } from '../../editor/state/editor-store.ts'
+import { paintOfSlot } from '../../editor/state/actions/paint.ts'
 import { layerHasAudio } from '../../editor/state/layers/effect-order.ts'
 import { clampName } from '../../editor/state/names.ts'
+import { paintSlotOfPath } from '../../editor/state/properties/matching-properties.ts'
 import { getPropertyAtPath } from '../../editor/state/properties/property-access.ts'
+import { withPlainBreaks } from '../../editor/state/typing.ts'
 import { formulaErrorOf } from '../formula-errors.ts'
 import { mcpTool, McpToolError } from '../mcp-tool.ts'
 import { summarizeActiveLayer, summarizeEffectParam, summarizeLayer, summarizeProperty } from '../summaries.ts'
@@ -42,11 +45,18 @@ function effectExtras({ effects }: Layer, sectionId: string) {
   }
 }
 
+/** What is drawn in place of a plain colour. */
+function coveringPaint(layer: Layer, path: string): string | undefined {
+  const slot = paintSlotOfPath(path)
+  const type = slot && paintOfSlot(layer, slot)?.type
+  return type === 'solid' ? undefined : type
+}
+
 export const getLayer = mcpTool({
   name: 'get_layer',
   title: 'Get Layer',
   description:
-    'Every animatable property of a layer of the active composition, by section, with its path, value, keyframes and formula. Use the paths with set_property, add_keyframe and set_formula; the values shown are those before formulas and other modifiers. "disabled" marks a formula or modifier that is switched off, and "formulaError" a formula that has no effect because it fails. For a pseudo effect, "controls" describes its parameters as describe_effect does for others.',
+    'Every animatable property of a layer of the active composition, by section, with its path, value, keyframes and formula. Use the paths with set_property, add_keyframe and set_formula; the values shown are those before formulas and other modifiers. "disabled" marks a formula or modifier that is switched off, and "formulaError" a formula that has no effect because it fails. "paint" beside a color names what is drawn in its place, a gradient or "none", until the color is set. For a pseudo effect, "controls" describes its parameters as describe_effect does for others.',
   properties: { layerId: LAYER_ID_ARG },
   required: ['layerId'],
   readOnly: true,
@@ -60,7 +70,8 @@ export const getLayer = mcpTool({
         const property = getPropertyAtPath(layer, path)
         if (!property) return []
         const formulaError = formulaErrorOf({ comp, layer, path, property })
-        return { path, label, ...summarizeProperty(property, currentTime), formulaError }
+        const paint = coveringPaint(layer, path)
+        return { path, label, ...summarizeProperty(property, currentTime), paint, formulaError }
       })
       return { section, kind, controls, properties }
     })
@@ -97,7 +108,7 @@ export const addLayer = mcpTool({
       adjustment: type === 'adjustment',
     })
     if (!id) throw new McpToolError('The layer could not be created.')
-    if (text !== undefined) store.setPropertyValue(id, 'props.text.content', text, store.currentTime)
+    if (text !== undefined) store.setPropertyValue(id, 'props.text.content', withPlainBreaks(text), store.currentTime)
     if (name && type === 'camera') store.renameLayer(id, name)
     return summarizeActiveLayer(id)
   },

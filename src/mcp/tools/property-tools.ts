@@ -36,7 +36,7 @@ export const setProperty = mcpTool({
   name: 'set_property',
   title: 'Set Property',
   description:
-    'Sets a layer or effect property. On a property that has keyframes it writes a keyframe at "time"; otherwise it sets the static value (use add_keyframe to start animating).',
+    'Sets a layer or effect property. On a property that has keyframes it writes a keyframe at "time"; otherwise it sets the static value (use add_keyframe to start animating). The whole layer takes the value: a gradient gives way to a color, and so does the color, size or spacing of single letters to that of their text.',
   properties: {
     ...TARGET_ARGS,
     value: PROPERTY_VALUE_ARG,
@@ -56,6 +56,7 @@ export const setProperty = mcpTool({
     if (store.selectedKeyframes.some((ref) => ref.layerId === layer.id && ref.path === path)) {
       store.clearKeyframeSelection()
     }
+    store.uncoverProperty(layer.id, path)
     store.setPropertyValue(layer.id, path, value, time)
     return { ...propertyAfterChange(args), ...remark }
   },
@@ -77,7 +78,9 @@ export const addKeyframe = mcpTool({
     const { time } = args
     if (!canKeyframePath(layer, path)) throw new McpToolError(`"${path}" cannot be animated.`)
     const given = args.value === undefined ? null : readValue(args, time)
-    editorStore.getState().addOrUpdateKeyframe(layer.id, path, time, given?.value)
+    const store = editorStore.getState()
+    if (given) store.uncoverProperty(layer.id, path)
+    store.addOrUpdateKeyframe(layer.id, path, time, given?.value)
     return { ...propertyAfterChange(args), ...given?.remark }
   },
 })

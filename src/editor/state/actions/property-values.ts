@@ -1,5 +1,6 @@
 import { canKeyframePath } from '../../../document/effects/parameter-rules.ts'
-import type { Layer } from '../../../document/records/layer-types.ts'
+import { interpolateKeyframes } from '../../../document/evaluation/keyframe-interpolation.ts'
+import type { Layer, TextProps } from '../../../document/records/layer-types.ts'
 import type { AnimatedProperty, AxisName } from '../../../document/records/property-types.ts'
 import { isColor, shapePropsOf } from '../../../document/records/value-predicates.ts'
 import type { PropertyValue } from '../../../document/records/value-types.ts'
@@ -20,6 +21,7 @@ import { takeShownKeyframe } from '../properties/shown-keyframe.ts'
 import { changeKeyValue } from '../properties/handle-reach.ts'
 import { followDrag, hasFiniteNumbers, withEditedAxis, writeValue } from '../properties/value-edits.ts'
 import { getState } from '../store-state.ts'
+import { styleRunsAfterTextEdit } from '../typed-text-style.ts'
 import { isRecordingSuppressed } from '../undo-history.ts'
 import { plainRecord } from '../working-copy.ts'
 import { selectedIdsOf } from '../properties/keyframe-set.ts'
@@ -77,15 +79,23 @@ function rememberChoice(layer: Layer, path: string, value: PropertyValue, time: 
   if (path === 'props.text.letterSpacing') rememberTextBaseStyle('letterSpacing', value)
 }
 
-/** Text that is keyed has a style for each of its keys; an edit starts from the one that is seen at the time. */
+const contentAt = ({ content }: TextProps, time: number) => interpolateKeyframes(plainRecord(content), time)
+
+/**
+ * Text that is keyed has a style for each of its keys; an edit starts from the one that is seen at the time. Words that
+ * have a style of their own keep it when the text around them changes.
+ */
 export function editTextStyle(layer: Layer, path: string, time: number, edit: () => void): void {
   const text = layer.props.type === 'text' && path.startsWith('props.text.') ? layer.props.text : null
-  if (text) {
-    takeShownKeyframe(text.content, time)
-    applyStyleSnapshot(text, time)
-  }
+  if (!text) return edit()
+  takeShownKeyframe(text.content, time)
+  applyStyleSnapshot(text, time)
+  const before = contentAt(text, time)
   edit()
-  if (text) recordStyleSnapshot(text, time)
+  const after = contentAt(text, time)
+  const runs = plainRecord(text.styleRuns)
+  if (runs?.length && after !== before) text.styleRuns = styleRunsAfterTextEdit(layer.id, runs, before, after)
+  recordStyleSnapshot(text, time)
 }
 
 function makeStrokeVisible(layer: Layer, path: string, value: PropertyValue, time: number) {

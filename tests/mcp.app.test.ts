@@ -134,18 +134,35 @@ describe('a client that may edit', () => {
     expect((await call('get_project')).compositions).toHaveLength(1)
   })
 
-  it('lets the user finish a number before it selects another layer', async () => {
-    const { id: layerId } = await call('add_layer', { type: 'solid', name: 'Ground' })
-    await page.getByRole('tab', { name: 'Ground' }).click()
-    await page.locator('[data-scrub-field][aria-label^="Opacity"]').first().click()
-    await page.keyboard.type('7')
-    // The host takes one call at a time: either may be refused, and the refusal below shows that this one is waiting.
-    const adding = vi.waitFor(() => call('add_layer', { type: 'null' }))
-    await expect.poll(() => call('get_project').catch(String)).toContain('busy')
-    await page.keyboard.type('5\n')
-    await adding
-    const { sections } = await call('get_layer', { layerId })
-    expect(sections[0].properties).toContainEqual(expect.objectContaining({ path: 'transform.opacity', value: 75 }))
+  it('lets the user finish what they type before it selects another layer or opens another composition', async () => {
+    const { id: layerId } = await call('add_layer', { type: 'text', name: 'Claim', text: '' })
+    const opacity = page.locator('[data-scrub-field][aria-label^="Opacity"]').first()
+    const typings = [
+      [() => opacity.click(), '7', '5\n'],
+      [() => named('Text content').click(), 'Half a ', 'claim'],
+      [() => page.keyboard.press('F2'), 'My ', 'name\n'],
+    ] as const
+    const { activeCompId: compId } = await call('get_project')
+    for (const [begin, start, rest] of typings) {
+      await call('open_composition', { compId })
+      await call('select_layers', { layerIds: [layerId] })
+      await page.locator('[role="tab"]', { hasText: 'Claim' }).click()
+      await begin()
+      await page.keyboard.type(start)
+      // The host takes one call at a time: either may be refused, and the refusal below shows that this one is waiting.
+      const opening = vi.waitFor(() => call('create_composition'))
+      await expect.poll(() => call('get_project').catch(String)).toContain('busy')
+      await page.keyboard.type(rest)
+      await page.keyboard.press('Escape')
+      await opening
+    }
+    await call('open_composition', { compId })
+    const { name, sections } = await call('get_layer', { layerId })
+    const properties: { path: string; value: unknown }[] = sections.flatMap(
+      (section: { properties: unknown[] }) => section.properties,
+    )
+    const valueOf = (path: string) => properties.find((property) => property.path === path)?.value
+    expect([valueOf('transform.opacity'), valueOf('props.text.content'), name]).toEqual([75, 'Half a claim', 'My name'])
   })
 
   it('finds effects and commands in the FX console, and applies them by keys and pointer', async () => {

@@ -2,7 +2,7 @@ import { errorMessage } from '../base/error-message.ts'
 import { TaskList } from '../base/task-list.ts'
 import { showStatusMessage } from '../editor/services/feedback/status-message.ts'
 import { useBootScreen } from '../editor/services/session/boot-screen.ts'
-import { ModalGate } from '../editor/state/modal-gate.ts'
+import { isModalOpen, ModalGate } from '../editor/state/modal-gate.ts'
 import { isPreviewActive } from '../editor/state/previews.ts'
 import { isUndoBatchOpen, runInUndoBatch } from '../editor/state/undo-history.ts'
 import { checkToolArguments } from './check-tool-arguments.ts'
@@ -13,10 +13,17 @@ import { McpToolsByName } from './tool-table.ts'
 const WAIT_FOR_EDITOR_MS = 10_000
 const LOOK_AGAIN_MS = 50
 
-/** These fields go with the selection: half a number would be stored, and the next keys be taken for shortcuts. */
+const TEXT_FIELDS = 'textarea, [contenteditable="true"], input[type="text"], input:not([type])'
+
+/**
+ * Many fields go with the selection or the composition: half of what is typed would be lost or end elsewhere, and the
+ * next keys be taken for shortcuts. Those of dialogs stay, and so do the searches of panels.
+ */
 function isUserTyping(): boolean {
-  if (typeof document === 'undefined' || !document.hasFocus()) return false
-  return document.activeElement?.matches('[data-numeric-edit], [data-canvas-text-input]') ?? false
+  const field = typeof document !== 'undefined' && document.hasFocus() ? document.activeElement : null
+  if (!field) return false
+  if (field.matches('[data-numeric-edit], [data-canvas-text-input], input[role="combobox"]')) return true
+  return !isModalOpen() && field.matches(TEXT_FIELDS) && !field.matches('[role="searchbox"]')
 }
 
 function isUserWritingFormula(): boolean {
@@ -26,8 +33,11 @@ function isUserWritingFormula(): boolean {
 /** An edit made now would be taken back with a preview, become part of the user's undo step, or be replaced. */
 function whatBlocksEdits(): string | null {
   if (isPreviewActive()) return 'The user is previewing a setting in an open menu or dialog.'
-  if (isUndoBatchOpen() && isUserWritingFormula()) return 'The user is writing a formula and has not left its editor.'
-  if (isUndoBatchOpen() || isUserTyping()) return 'The user is in the middle of a drag or of typing a value.'
+  if (isUndoBatchOpen() || isUserTyping()) {
+    return isUserWritingFormula()
+      ? 'The user is writing a formula and has not left its editor.'
+      : 'The user is in the middle of a drag or of typing.'
+  }
   // Such a window may work on the active composition for minutes, and then write its results into it.
   const { openModalCount, foreignModalCount } = ModalGate.get()
   if (openModalCount > foreignModalCount)

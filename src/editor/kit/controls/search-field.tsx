@@ -20,6 +20,7 @@ export function SearchField({ value, onChange, ...props }: SearchFieldProps) {
       <Search className={styles.icon} aria-hidden />
       <input
         type="text"
+        role="searchbox"
         className={classNames(styles.input, props.inputClassName)}
         value={value}
         placeholder={props.placeholder}

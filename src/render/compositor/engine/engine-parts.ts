@@ -14,6 +14,7 @@ import type { OwnedTargets } from '../../gpu/scratch-targets.ts'
 import type { OcioGpuProcessor } from '../color/ocio-gpu-processor.ts'
 import type { Drawing } from '../passes/drawing.ts'
 import type {
+  PixelGrid,
   Loadable,
   ContentRaster,
   GradientShapes,
@@ -235,8 +236,8 @@ export interface VideoFrames extends EnginePart {
 }
 
 export interface TextRasters extends EnginePart {
-  /** `key` and `scale` as for the other rasters. */
-  get(key: string, job: LayerJob, scale: number): Loadable<ContentRaster>
+  /** `key` and `grid` as for the other rasters. */
+  get(key: string, job: LayerJob, grid: PixelGrid): Loadable<ContentRaster>
   /** What the picture of the text covers round the layer's origin, in layer pixels. */
   sizeOf(job: LayerJob): { width: number; height: number } | null
   /** The selection of a text with effects, which is drawn over the finished layer. */

@@ -12,7 +12,7 @@ import { bufferMatrix, inverseForPass, opaqueFootprint, alignedCorner, quadOf } 
 import { contentDrawing, readyRaster } from './content-drawing.ts'
 import type { EngineContext } from './engine-context.ts'
 import { rasterKey } from './layer-space.ts'
-import { outlineScale } from './outline-scale.ts'
+import { outlineGrid } from './outline-scale.ts'
 
 function assetOf(engine: EngineContext, state: LayerState): Asset | undefined {
   return engine.frame.assets.get(shownAssetId(state.values))
@@ -127,7 +127,7 @@ function footageTime({ scope }: EngineContext, { state, time, contentTime }: Lay
 
 export function textLayerDrawing(engine: EngineContext, job: LayerJob): Drawing | null {
   const { state } = job
-  const text = engine.parts.texts.get(rasterKey(engine, state), job, outlineScale(engine, job))
+  const text = engine.parts.texts.get(rasterKey(engine, state), job, outlineGrid(engine, job))
   const raster = readyRaster(engine, text)
   return raster && contentDrawing(engine, job, raster, { isNearest: state.layer.rasterize === false })
 }

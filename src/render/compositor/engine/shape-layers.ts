@@ -17,7 +17,7 @@ import {
 import { contentDrawing } from './content-drawing.ts'
 import type { EngineContext } from './engine-context.ts'
 import { rasterKey } from './layer-space.ts'
-import { outlineScale } from './outline-scale.ts'
+import { outlineGrid } from './outline-scale.ts'
 
 const TRANSPARENT: Color = { r: 0, g: 0, b: 0, a: 0 }
 
@@ -27,16 +27,16 @@ export function shapeLayerDrawing(engine: EngineContext, job: LayerJob): Drawing
   const look = readShapeLook(state, comp)
   const path = effectivePath(state, look)
   const key = rasterKey(engine, state)
-  const scale = outlineScale(engine, job)
+  const grid = outlineGrid(engine, job)
   const seen = seenBounds(engine.scope, state.matrix)
   const filter = { isNearest: state.layer.rasterize === false }
   if (path) {
-    const raster = engine.parts.shapes.get(key, { ...outlineOf(look), path }, scale, seen)
+    const raster = engine.parts.shapes.get(key, { ...outlineOf(look), path }, grid, seen)
     return raster && contentDrawing(engine, job, raster, filter)
   }
   if (look.kind === 'path') return null
   if (!needsPainting(look)) return plainShapeDrawing(engine, job, look, look.kind)
-  const raster = engine.parts.gradientShapes.get(key, gradientSpec(look, look.kind), scale, seen)
+  const raster = engine.parts.gradientShapes.get(key, gradientSpec(look, look.kind), grid, seen)
   return raster && contentDrawing(engine, job, raster, filter)
 }
 
@@ -92,7 +92,7 @@ export function solidLayerDrawing(engine: EngineContext, job: LayerJob): Drawing
   if (!isGradientPaint(look.fillPaint)) return plainShapeDrawing(engine, job, look, 'rectangle')
   const spec = gradientSpec(look, 'rectangle')
   const seen = seenBounds(engine.scope, state.matrix)
-  const raster = engine.parts.gradientShapes.get(rasterKey(engine, state), spec, outlineScale(engine, job), seen)
+  const raster = engine.parts.gradientShapes.get(rasterKey(engine, state), spec, outlineGrid(engine, job), seen)
   return raster && contentDrawing(engine, job, raster)
 }
 

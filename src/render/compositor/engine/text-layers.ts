@@ -14,13 +14,13 @@ import type { TextRasters } from './engine-parts.ts'
 export function createTextRasters(engine: EngineContext): TextRasters {
   const cache = new TextTextureCache(engine.gl)
   return {
-    get(key, job, scale) {
+    get(key, job, grid) {
       const { layer, effects } = job.state
       // Effects would distort the selection, which is then drawn afterwards.
       const selection = effects.length === 0 ? (engine.getTextSelection?.(layer.id) ?? null) : null
       const input = textLayoutInput(job.state, selection)
       if (effects.length > 0) animate(engine, input, job)
-      return exactWhenReady(engine, cache.get(key, input, scale, seenBounds(engine.scope, job.state.matrix)))
+      return exactWhenReady(engine, cache.get(key, input, grid, seenBounds(engine.scope, job.state.matrix)))
     },
     sizeOf(job) {
       const input = textLayoutInput(job.state, null)
@@ -32,7 +32,7 @@ export function createTextRasters(engine: EngineContext): TextRasters {
       const input = textLayoutInput(job.state, selection, true)
       animate(engine, input, job)
       const { charTransforms: _transforms, charAlphas: _alphas, textPath: _path, ...still } = input
-      return exactWhenReady(engine, cache.get(key, still, 1, seenBounds(engine.scope, job.state.matrix)))
+      return exactWhenReady(engine, cache.get(key, still, { scale: 1 }, seenBounds(engine.scope, job.state.matrix)))
     },
     releaseDocument: () => cache.clear(),
     destroy: () => cache.destroy(),

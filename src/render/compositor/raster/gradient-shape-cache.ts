@@ -2,7 +2,7 @@ import type { Bounds } from '../../../document/geometry/bounds.ts'
 import { shapeOutline } from '../../../document/layers/shape-outlines.ts'
 import { isMiterJoin } from '../../../document/paths/path-bounds.ts'
 import { OutlineRasters } from './outline-rasters.ts'
-import type { ContentRaster, GradientShapes, GradientShapeSpec } from './raster-types.ts'
+import type { ContentRaster, PixelGrid, GradientShapes, GradientShapeSpec } from './raster-types.ts'
 
 /** The pictures of primitive shapes and solids that need a painter. */
 export class GradientShapeCache implements GradientShapes {
@@ -12,7 +12,7 @@ export class GradientShapeCache implements GradientShapes {
     this.#rasters = new OutlineRasters(gl)
   }
 
-  get(key: string, spec: GradientShapeSpec, scale = 1, seen?: Bounds): ContentRaster | null {
+  get(key: string, spec: GradientShapeSpec, grid?: PixelGrid, seen?: Bounds): ContentRaster | null {
     const { w, h, cap, join, strokePosition: position = 'center' } = spec
     const describe = () => ({
       path: shapeOutline({ ...spec, size: { x: w, y: h } })!,
@@ -21,7 +21,7 @@ export class GradientShapeCache implements GradientShapes {
       fillRule: 'nonzero' as const,
       isMitered: isMiterJoin(cap, join),
     })
-    return this.#rasters.get(key, spec, scale, describe, seen)
+    return this.#rasters.get(key, spec, grid, describe, seen)
   }
 
   evict(key: string): void {

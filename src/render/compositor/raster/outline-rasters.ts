@@ -7,7 +7,7 @@ import { context2D } from '../../content/raster/raster-canvas.ts'
 import { uploadImageTexture } from '../../gpu/texture-uploads.ts'
 import { PaintedPart } from './painted-part.ts'
 import { RasterStore } from './raster-store.ts'
-import type { ContentRaster } from './raster-types.ts'
+import type { ContentRaster, PixelGrid } from './raster-types.ts'
 import { paintShape, type ShapePaints, strokeContours } from './shape-painting.ts'
 
 interface RasterOutline {
@@ -37,11 +37,11 @@ export class OutlineRasters {
   get(
     key: string,
     look: ShapePaints,
-    scale: number,
+    grid: PixelGrid = { scale: 1 },
     describe: () => RasterOutline | null,
     seen: Bounds = EVERYWHERE,
   ): ContentRaster | null {
-    const source = { look, scale }
+    const source = { look, grid }
     const known = this.#store.find(key, source)
     if (known?.part.shows(seen)) return known
     const outline = describe()
@@ -50,13 +50,13 @@ export class OutlineRasters {
 
   #paint(
     key: string,
-    source: { look: ShapePaints; scale: number },
+    source: { look: ShapePaints; grid: PixelGrid },
     outline: RasterOutline,
     seen: Bounds,
   ): ContentRaster {
     const { path, fillRule, position, isMitered } = outline
     const { minX, minY, maxX, maxY } = outline.bounds
-    const contours = strokeContours(path, source.scale, source.look)
+    const contours = strokeContours(path, source.grid.scale, source.look)
     const miter = isMitered ? Math.max(1, ...contours.map(({ points, closed }) => maxMiterRatio(points, closed))) : 1
     const margin = Math.ceil((strokeBoundsWidth(source.look.strokeWidth, position) / 2) * miter) + 2
     // The picture's pixels are those of the layer, wherever the outline begins. Otherwise it would flicker as it grows.
@@ -65,7 +65,7 @@ export class OutlineRasters {
     const height = origin.y + Math.ceil(maxY) + margin
 
     const canvas = context2D(this.#canvas)
-    const part = new PaintedPart({ width, height, origin }, seen, source.scale)
+    const part = new PaintedPart({ width, height, origin }, seen, source.grid)
     part.prepare(canvas)
     canvas.translate(origin.x, origin.y)
     const bounds = { x: minX, y: minY, w: Math.max(1e-4, maxX - minX), h: Math.max(1e-4, maxY - minY) }

@@ -8,10 +8,22 @@ it('the part of a long text that shows one of its ends stays in use there, howev
       for (const end of [-1, 1]) {
         const half = 54_000 / percent
         const seenAt = (y: number) => ({ minX: -half, maxX: half, minY: y - half, maxY: y + half })
-        const part = new PaintedPart(whole, seenAt(end * 24_000), scale)
+        const part = new PaintedPart(whole, seenAt(end * 24_000), { scale })
         const isInUse = [0, 100, -100].map((moved) => part.shows(seenAt(end * 24_000 + moved)))
         expect(isInUse, `${percent} percent, painted at ${scale}`).toEqual([true, true, true])
       }
     }
+  }
+})
+
+it('a picture that is drawn in its own size has its pixels on those of the buffer, however little of it is painted', () => {
+  const whole = { width: 1160, height: 286, origin: { x: 580, y: 143 } }
+  const offset = { x: 0.3, y: 0.85 }
+  for (const scale of [0.695, 1.2, 4.305]) {
+    const { rect, ...part } = new PaintedPart(whole, { minX: -200, maxX: 100, minY: -60, maxY: 50 }, { scale, offset })
+    expect(part.scale).toBe(scale)
+    const start = [(rect.x - 580) * scale + offset.x, (rect.y - 143) * scale + offset.y]
+    for (const value of [...start, rect.w * scale, rect.h * scale]) expect(value).toBeCloseTo(Math.round(value), 6)
+    expect([rect.x <= 380, rect.y <= 83, rect.x + rect.w >= 680, rect.y + rect.h >= 193]).not.toContain(false)
   }
 })

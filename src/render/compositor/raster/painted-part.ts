@@ -2,7 +2,7 @@ import { type Bounds, moveBounds } from '../../../document/geometry/bounds.ts'
 import type { Rect, Vec2 } from '../../../document/records/value-types.ts'
 import type { Canvas2D } from '../../content/raster/canvas-paths.ts'
 import { fittingScale, MAX_RASTER_SIZE, prepareRaster, type resetCanvas } from '../../content/raster/raster-canvas.ts'
-import type { ContentRaster } from './raster-types.ts'
+import type { ContentRaster, PixelGrid } from './raster-types.ts'
 
 /** A part is so many times as long as what is seen, so that it stays in use as the layer moves. */
 const ROOM_TO_MOVE = 2
@@ -22,16 +22,17 @@ interface WholePicture {
  * is seen and some room round that.
  */
 export class PaintedPart {
-  /** From the picture's corner; its own corner lies on a pixel's. */
+  /** From the picture's corner. */
   readonly rect: Rect
   /** Pixels of the raster per layer pixel. */
   readonly scale: number
   readonly #whole: WholePicture
 
   /** `seen`: at least what the frame shows of the layer, from its origin. */
-  constructor(whole: WholePicture, seen: Bounds, wantedScale: number) {
+  constructor(whole: WholePicture, seen: Bounds, { scale: wantedScale, offset }: PixelGrid) {
     const { minX, minY, maxX, maxY } = moveBounds(seen, whole.origin.x, whole.origin.y)
-    const longest = MAX_RASTER_SIZE / wantedScale
+    // The pixels at both ends may reach beyond the picture.
+    const longest = (MAX_RASTER_SIZE - 1) / wantedScale
     const fits = Math.max(whole.width, whole.height) <= longest
     const sizeWith = (room: number) => {
       if (fits) return { width: whole.width, height: whole.height }
@@ -43,15 +44,26 @@ export class PaintedPart {
     const isRoomy = roomy.width * roomy.height * wantedScale ** 2 <= ROOMY_PIXELS
     const { width, height } = isRoomy ? roomy : sizeWith(LEAST_ROOM_TO_MOVE)
     const scale = fittingScale(wantedScale, width, height)
+    // Pixels of another scale can't lie on those of a buffer.
+    const corner =
+      offset && scale === wantedScale
+        ? { x: offset.x - whole.origin.x * scale, y: offset.y - whole.origin.y * scale }
+        : null
     /** Both ends of a part lie between two pixels. */
-    const spanOf = (from: number, to: number, part: number, length: number): [start: number, length: number] => {
-      if (part === length) return [0, length]
-      const pixels = Math.round(part * scale)
-      const start = Math.min(Math.ceil(length * scale) - pixels, Math.floor(((from + to - part) / 2) * scale))
-      return [Math.max(0, start) / scale, pixels / scale]
+    const spanOf = (
+      seenMiddle: number,
+      part: number,
+      length: number,
+      cornerAt = 0,
+    ): [start: number, length: number] => {
+      if (part === length && !corner) return [0, length]
+      const [first, end] = [Math.floor(cornerAt), Math.ceil(length * scale + cornerAt)]
+      const pixels = part === length ? end - first : Math.round(part * scale)
+      const start = Math.min(end - pixels, Math.floor((seenMiddle - part / 2) * scale + cornerAt))
+      return [(Math.max(first, start) - cornerAt) / scale, pixels / scale]
     }
-    const [x, w] = spanOf(minX, maxX, width, whole.width)
-    const [y, h] = spanOf(minY, maxY, height, whole.height)
+    const [x, w] = spanOf((minX + maxX) / 2, width, whole.width, corner?.x)
+    const [y, h] = spanOf((minY + maxY) / 2, height, whole.height, corner?.y)
     this.#whole = whole
     this.scale = scale
     this.rect = { x, y, w, h }

@@ -171,17 +171,19 @@ describe('pictures of shapes', () => {
   it('are painted again only for other content or another scale', () => {
     const cache = new ShapeRasterCache(gl)
     const input = () => stroked(structuredClone(square))
-    const first = cache.get('a', input(), 1.05)
-    expect(cache.get('a', input(), 1.05)).toBe(first)
-    expect(cache.get('a', input(), 1.21)).not.toBe(first)
-    expect(cache.get('a', { ...input(), strokeWidth: 11 }, 1.21)!.width).toBe(100 + 2 * 10)
+    const first = cache.get('a', input(), { scale: 1.05 })
+    expect(cache.get('a', input(), { scale: 1.05 })).toBe(first)
+    expect(cache.get('a', input(), { scale: 1.21 })).not.toBe(first)
+    expect(cache.get('a', { ...input(), strokeWidth: 11 }, { scale: 1.21 })!.width).toBe(100 + 2 * 10)
     cache.clear()
-    expect(cache.get('a', { ...input(), path: { closed: false, vertices: [cornerVertex(0, 0)] } }, 1)).toBeNull()
+    expect(
+      cache.get('a', { ...input(), path: { closed: false, vertices: [cornerVertex(0, 0)] } }, { scale: 1 }),
+    ).toBeNull()
   })
 
   it('cover huge shapes at a lower resolution', () => {
     const wide = primitiveShapePath('rectangle', { x: 0, y: 0 }, { x: 6000, y: 100 })
-    const raster = shapes.get('wide', stroked(wide, { fill: BLUE, strokeWidth: 0 }), 1)!
+    const raster = shapes.get('wide', stroked(wide, { fill: BLUE, strokeWidth: 0 }), { scale: 1 })!
     expect(raster.width).toBe(6004)
     expect(readRaster(raster).at(2990, 0)).toEqual([0, 0, 255, 255])
   })

@@ -18,6 +18,14 @@ export interface ContentRaster {
   readonly center?: Vec2
 }
 
+/** How the pixels of a painted picture lie on its layer. */
+export interface PixelGrid {
+  /** Pixels per layer pixel. */
+  readonly scale: number
+  /** Where the layer's origin lies in its pixel; absent when the grid may begin anywhere. */
+  readonly offset?: Vec2
+}
+
 /** For content that is still being made: drawing the frame again later can add it. */
 export type Loadable<Raster> = Raster | 'pending' | null
 
@@ -72,12 +80,12 @@ export interface RasterCache {
 }
 
 export interface ShapeRasters extends RasterCache {
-  /** `scale`: pixels of the picture per layer pixel. `seen`: what the frame shows of the layer, from its origin. */
-  get(key: string, input: ShapeRasterInput, scale: number, seen: Bounds): ContentRaster | null
+  /** `seen`: what the frame shows of the layer, from its origin. */
+  get(key: string, input: ShapeRasterInput, grid: PixelGrid, seen: Bounds): ContentRaster | null
 }
 
 export interface GradientShapes extends RasterCache {
-  get(key: string, spec: GradientShapeSpec, scale: number, seen: Bounds): ContentRaster | null
+  get(key: string, spec: GradientShapeSpec, grid: PixelGrid, seen: Bounds): ContentRaster | null
 }
 
 export interface MaskRasters extends RasterCache {

@@ -7,7 +7,7 @@ import {
 } from '../../../document/paths/path-bounds.ts'
 import { countPathVertices } from '../../../document/paths/path-model.ts'
 import { OutlineRasters } from './outline-rasters.ts'
-import type { ContentRaster, ShapeRasterInput, ShapeRasters } from './raster-types.ts'
+import type { ContentRaster, PixelGrid, ShapeRasterInput, ShapeRasters } from './raster-types.ts'
 
 /** The pictures of shapes that are drawn from a path. */
 export class ShapeRasterCache implements ShapeRasters {
@@ -17,7 +17,7 @@ export class ShapeRasterCache implements ShapeRasters {
     this.#rasters = new OutlineRasters(gl)
   }
 
-  get(key: string, input: ShapeRasterInput, scale = 1, seen?: Bounds): ContentRaster | null {
+  get(key: string, input: ShapeRasterInput, grid?: PixelGrid, seen?: Bounds): ContentRaster | null {
     const { path, cap, join, strokePosition } = input
     if (countPathVertices(path) < 2) return null
     const describe = () => {
@@ -25,7 +25,7 @@ export class ShapeRasterCache implements ShapeRasters {
       const position = effectiveStrokePosition(path, strokePosition)
       return bounds && { path, bounds, position, fillRule: pathFillRule(path), isMitered: isMiterJoin(cap, join) }
     }
-    return this.#rasters.get(key, input, scale, describe, seen)
+    return this.#rasters.get(key, input, grid, describe, seen)
   }
 
   evict(key: string): void {

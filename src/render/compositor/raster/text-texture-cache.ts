@@ -8,7 +8,7 @@ import type { TextLayoutInput, TextRasterSink } from '../../content/text/text-ty
 import { uploadCanvasPart } from '../../gpu/texture-uploads.ts'
 import { PaintedPart } from './painted-part.ts'
 import { RasterStore } from './raster-store.ts'
-import type { ContentRaster } from './raster-types.ts'
+import type { ContentRaster, PixelGrid } from './raster-types.ts'
 
 export interface TextTextureEntry extends ContentRaster {
   /** False while a font is still loading: the frame has to be drawn again. */
@@ -29,17 +29,22 @@ export class TextTextureCache {
   }
 
   /**
-   * `scale`: pixels of the picture per layer pixel. `seen`: what the frame shows of the layer, from its origin. The
-   * input must not change afterwards. Null when there is no canvas to draw on.
+   * `seen`: what the frame shows of the layer, from its origin. The input must not change afterwards. Null when there is
+   * no canvas to draw on.
    */
-  get(layerKey: string, input: TextLayoutInput, scale = 1, seen: Bounds = EVERYWHERE): TextTextureEntry | null {
-    const source = [input, scale]
+  get(
+    layerKey: string,
+    input: TextLayoutInput,
+    grid: PixelGrid = { scale: 1 },
+    seen: Bounds = EVERYWHERE,
+  ): TextTextureEntry | null {
+    const source = [input, grid]
     const known = this.#store.find(layerKey, source)
     if (known?.fontChange === currentFontChange(known?.isExact) && known!.part.shows(seen)) return known!
     const ctx = this.#canvas.getContext('2d', SOFTWARE_CANVAS)
     if (!ctx) return null
     const pendingBefore = pendingFaceAnswers()
-    const { sink, painted } = this.#sink(ctx, scale, seen)
+    const { sink, painted } = this.#sink(ctx, grid, seen)
     drawTextLayout(input, sink)
     const isExact = pendingFaceAnswers() === pendingBefore
     const { part, pixels } = painted()
@@ -56,13 +61,13 @@ export class TextTextureCache {
   }
 
   /** Its picture lies in the canvas's upper left corner, and is known once the text was drawn. */
-  #sink(ctx: OffscreenCanvasRenderingContext2D, scale: number, seen: Bounds) {
+  #sink(ctx: OffscreenCanvasRenderingContext2D, grid: PixelGrid, seen: Bounds) {
     let part: PaintedPart
     let pixels: { width: number; height: number }
     const sink: TextRasterSink = {
       ctx,
       resize: (width, height) => {
-        part = new PaintedPart({ width, height, origin: { x: width / 2, y: height / 2 } }, seen, scale)
+        part = new PaintedPart({ width, height, origin: { x: width / 2, y: height / 2 } }, seen, grid)
         pixels = part.prepare(ctx, resetRoomyCanvas)
         return part.scale
       },

@@ -361,12 +361,12 @@ describe('the frame of a text', () => {
 
 describe('the text texture cache', () => {
   it('draws a text anew only when it or its scale changes', () => {
-    const first = cache.get('layer', text('abc'), 2)!
-    expect(cache.get('layer', text('abc'), 2)).toBe(first)
-    const larger = cache.get('layer', text('abc'), 3)!
+    const first = cache.get('layer', text('abc'), { scale: 2 })!
+    expect(cache.get('layer', text('abc'), { scale: 2 })).toBe(first)
+    const larger = cache.get('layer', text('abc'), { scale: 3 })!
     expect([larger === first, larger.texture === first.texture]).toEqual([false, true])
     expect([larger.width, larger.height]).toEqual([first.width, first.height])
-    expect(cache.get('layer', text('abd'), 3)).not.toBe(larger)
+    expect(cache.get('layer', text('abd'), { scale: 3 })).not.toBe(larger)
     cache.evict('layer')
     expect(gl.isTexture(first.texture)).toBe(false)
   })
@@ -382,7 +382,7 @@ describe('the text texture cache', () => {
 
   it('draws large texts smaller instead of cutting them', () => {
     const upload = vi.spyOn(gl, 'texImage2D')
-    const { width } = cache.get('ticker', text('A very long line of news. '.repeat(20)), 4)!
+    const { width } = cache.get('ticker', text('A very long line of news. '.repeat(20)), { scale: 4 })!
     const [canvas] = upload.mock.calls[0]!.slice(-1) as unknown as [OffscreenCanvas]
     upload.mockRestore()
     expect(width).toBeGreaterThan(8000)

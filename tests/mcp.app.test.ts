@@ -1,3 +1,5 @@
+import { writeFileSync } from 'node:fs'
+import path from 'node:path'
 import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
 import type { Page } from 'playwright'
@@ -163,6 +165,31 @@ describe('a client that may edit', () => {
     )
     const valueOf = (path: string) => properties.find((property) => property.path === path)?.value
     expect([valueOf('transform.opacity'), valueOf('props.text.content'), name]).toEqual([75, 'Half a claim', 'My name'])
+  })
+
+  it('sees a picture as it is on the disk now, though the user stays in the window', async () => {
+    const file = path.join(bench.folder, 'card.png')
+    async function paint(color: string) {
+      const bytes = await page.evaluate(async (fill) => {
+        const canvas = new OffscreenCanvas(64, 32)
+        const context = canvas.getContext('2d')!
+        context.fillStyle = fill
+        context.fillRect(0, 0, 64, 32)
+        return [...new Uint8Array(await (await canvas.convertToBlob()).arrayBuffer())]
+      }, color)
+      writeFileSync(file, Uint8Array.from(bytes))
+    }
+    await call('create_composition', { width: 64, height: 32 })
+    await paint('#f00')
+    bench.answerDialog(file)
+    await page.getByRole('tab', { name: 'Project' }).click()
+    await named('Import media files or projects').click()
+    await named('Asset card').click({ button: 'right' })
+    await page.getByText('Add to Current Comp').click()
+    const shownColor = async () => (await capturedColors(0))[0]
+    await expect.poll(shownColor).toEqual([255, 0, 0])
+    await paint('#00f')
+    expect(await shownColor()).toEqual([0, 0, 255])
   })
 
   it('finds effects and commands in the FX console, and applies them by keys and pointer', async () => {

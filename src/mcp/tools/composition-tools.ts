@@ -1,6 +1,7 @@
 import { lastFrameTime } from '../../document/evaluation/frame-index.ts'
 import type { NewCompositionSettings } from '../../document/layers/layer-factory.ts'
-import type { Composition, Project } from '../../document/records/document-types.ts'
+import type { Composition } from '../../document/records/document-types.ts'
+import { drawWithFreshMedia } from '../../editor/services/media-refresh.ts'
 import { editorStore } from '../../editor/state/editor-store.ts'
 import { clampName } from '../../editor/state/names.ts'
 import { parseMcpColor } from '../client-values.ts'
@@ -111,11 +112,11 @@ export const updateComposition = mcpTool({
 const CAPTURE_LIMIT_SECONDS = 50
 
 /** A frame that nobody waits for any more would keep the GPU from the user, and each retry would add another. */
-async function captureInTime(project: Project, comp: Composition, time: number, maxSize: number) {
+async function captureInTime(comp: Composition, time: number, maxSize: number) {
   const signal = AbortSignal.timeout(CAPTURE_LIMIT_SECONDS * 1000)
   const { captureCompositionFrame } = await import('../../preview/export/frame-capture.ts')
   try {
-    return await captureCompositionFrame(project, comp, time, maxSize, signal)
+    return await drawWithFreshMedia(comp, (...fresh) => captureCompositionFrame(...fresh, time, maxSize, signal))
   } catch (error) {
     if (!signal.aborted) throw error
     throw new McpToolError(
@@ -136,11 +137,11 @@ export const captureFrame = mcpTool({
   },
   readOnly: true,
   async run(args) {
-    const { project, currentTime } = editorStore.getState()
+    const { currentTime } = editorStore.getState()
     const comp = requireComp(args.compId)
     const time = Math.min(args.time ?? currentTime, lastFrameTime(comp.duration, comp.fps))
     const maxSize = args.maxSize ?? 1024
-    const { base64, width, height, isComplete } = await captureInTime(project, comp, time, maxSize)
+    const { base64, width, height, isComplete } = await captureInTime(comp, time, maxSize)
     const facts = { compId: comp.id, time, frame: Math.round(time * comp.fps), width, height }
     return new McpRawResult({
       content: [

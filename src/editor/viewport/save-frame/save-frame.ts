@@ -11,6 +11,7 @@ import {
 } from '../../../preview/performance-settings.ts'
 import { canvasColorSpace, loadDisplayedColors } from '../../../render/compositor/color/displayed-colors.ts'
 import { desktopChooseDirectory } from '../../services/desktop/choose-directory.ts'
+import { drawWithFreshMedia } from '../../services/media-refresh.ts'
 import { showStatusMessage } from '../../services/feedback/status-message.ts'
 import { getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
@@ -110,10 +111,12 @@ export async function saveFrameAsPng(): Promise<void> {
   const { project, currentTime } = editorStore.getState()
   const comp = getActiveComp(project)
   if (!comp) return
-  const { data, isComplete } = await withDrawnFrame(project, comp, currentTime, async (surface, isDrawn) => ({
-    data: await encodePng(surface, project),
-    isComplete: isDrawn,
-  }))
+  const { data, isComplete } = await drawWithFreshMedia(comp, (...fresh) =>
+    withDrawnFrame(...fresh, currentTime, async (surface, isDrawn) => ({
+      data: await encodePng(surface, project),
+      isComplete: isDrawn,
+    })),
+  )
   const name = await saveFile(frameFileName(comp.name, Math.round(currentTime * comp.fps)), data)
   if (!name) return
   showStatusMessage(`Saved ${name}`)

@@ -1,14 +1,15 @@
 import { isSameValue } from '../../base/same-value.ts'
-import type { Asset } from '../../document/records/document-types.ts'
+import type { Asset, Composition, Project } from '../../document/records/document-types.ts'
 import { onPageEvent } from '../kit/page-events.ts'
-import { showStatusMessage } from '../services/feedback/status-message.ts'
-import { onProjectAssetsSet } from '../services/session/startup-project.ts'
+import { showStatusMessage } from './feedback/status-message.ts'
+import { onProjectAssetsSet } from './session/startup-project.ts'
 import { changeDocumentWithoutUndo } from '../state/document-commit.ts'
 import type { EditorStoreState } from '../state/editor-store-types.ts'
+import { findComp } from '../state/document-lookups.ts'
 import { editorStore } from '../state/editor-store.ts'
 import { keepPlacesInAsset } from '../state/layers/picture-size.ts'
 import { wouldCutLayers } from '../state/layers/source-range.ts'
-import { ExportJobs } from '../services/export-jobs.ts'
+import { ExportJobs } from './export-jobs.ts'
 import { isAssetMediaLinked, readAssetMedia } from '../../media/asset-store/asset-media.ts'
 import { readFactsFromDisk, rereadAssetMedia } from '../../media/import/import-media.ts'
 import { MEDIA_LACKING_EVENT } from '../../preview/client/media-events.ts'
@@ -25,6 +26,11 @@ const outOfReach = new Set<string>()
 /** Files that were compared with the records of their assets. */
 const compared = new WeakSet<Blob>()
 
+let last: Promise<void> = Promise.resolve()
+
+/** After those that run already. */
+const refreshInTurn = () => (last = last.then(refreshChangedMedia))
+
 /**
  * Files that another program, or a render, writes anew can't be read any more as they were. This reads them again when
  * the user leaves the window or comes back to it, when a project was opened, and before and after renders. Those that the
@@ -32,21 +38,18 @@ const compared = new WeakSet<Blob>()
  */
 export function keepMediaFresh(): () => void {
   const watchers = new AbortController()
-  let last: Promise<void> = Promise.resolve()
-  const refresh = () => {
-    last = last.then(refreshChangedMedia)
-  }
+  const refresh = () => void refreshInTurn()
   let isLooking = false
   let nextLook: ReturnType<typeof setTimeout> | undefined
   const lookForLacking = () => {
     if (isLooking || watchers.signal.aborted) return
     isLooking = true
-    refresh()
+    const look = refreshInTurn()
     const lookAgain = () => {
       isLooking = false
       if (linkedAssets().some(({ id }) => outOfReach.has(id))) lookForLacking()
     }
-    void last.then(() => (nextLook = setTimeout(lookAgain, LOOK_AGAIN_MS)))
+    void look.then(() => (nextLook = setTimeout(lookAgain, LOOK_AGAIN_MS)))
   }
   window.addEventListener(MEDIA_LACKING_EVENT, lookForLacking, { signal: watchers.signal })
   for (const event of ['blur', 'focus']) window.addEventListener(event, refresh, { signal: watchers.signal })
@@ -60,6 +63,26 @@ export function keepMediaFresh(): () => void {
     clearTimeout(nextLook)
     for (const end of endings) end()
   }
+}
+
+/** A server that has gone away may never answer. */
+const LONGEST_REFRESH_MS = 5000
+
+/**
+ * Draws a composition of the open project, and once more when it lacked media that could be read again: those that were
+ * written anew since the user last left the window.
+ */
+export async function drawWithFreshMedia<Result extends { isComplete: boolean }>(
+  comp: Composition,
+  draw: (project: Project, comp: Composition) => Promise<Result>,
+): Promise<Result> {
+  const { project } = editorStore.getState()
+  const result = await draw(project, comp)
+  if (result.isComplete) return result
+  await Promise.race([refreshInTurn(), new Promise((resolve) => setTimeout(resolve, LONGEST_REFRESH_MS))])
+  const { project: present } = editorStore.getState()
+  const presentComp = present.assets === project.assets ? null : findComp(present, comp.id)
+  return presentComp ? draw(present, presentComp) : result
 }
 
 const linkedAssets = () => editorStore.getState().project.assets.filter(({ id }) => isAssetMediaLinked(id))

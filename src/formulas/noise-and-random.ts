@@ -1,4 +1,4 @@
-import { latticeHash, modifierSeed, smoothNoise } from '../document/evaluation/modifiers/smooth-noise.ts'
+import { latticeHash, latticeWeight, modifierSeed, smoothNoise } from '../document/evaluation/modifiers/smooth-noise.ts'
 import { isColor } from '../document/records/value-predicates.ts'
 import type { FormulaSite } from './formula-site.ts'
 import {
@@ -85,9 +85,18 @@ export function seedRandom({ random }: FormulaSite, [seed, isTimeless]: FormulaA
   random.draws = 0
 }
 
-/** The same landscape everywhere, over up to three dimensions. */
+/** Between the whole numbers on both sides of it, as smoothly as noise goes from one to the next. */
+function betweenRows(place: number, rowAt: (row: number) => number): number {
+  const row = Math.floor(place)
+  const share = latticeWeight(place - row)
+  const value = rowAt(row)
+  return share === 0 ? value : value + share * (rowAt(row + 1) - value)
+}
+
+/** The same landscape everywhere, over up to three dimensions. Each whole row and layer of it is noise of its own. */
 export function noiseAt(place: FormulaValue): number {
   const [a = 0, b = 0, c = 0] = toFormulaNumbers(place)
+  const noise = betweenRows(c, (layer) => betweenRows(b, (row) => smoothNoise(a + 57.31 * row + 113.7 * layer, 0)))
   // The sum turns -0 into 0.
-  return Math.max(-1, Math.min(1, smoothNoise(a + 57.31 * b + 113.7 * c, 0))) + 0
+  return Math.max(-1, Math.min(1, noise)) + 0
 }

@@ -273,6 +273,16 @@ describe('chance', () => {
     expect(outcome(flat, 'A', 'effects.fx.tint', 'wiggle(3, 0.5)[3]', 0.3)).toContain('A color needs')
     expect(outcome(flat, 'A', 'effects.fx.tint', '[1, 1, 1, wiggle(3, 0.5)[3]]', 0.3)).toMatchObject({ a: 0.5 })
   })
+
+  it('moves evenly on a way through noise that ends where it began', () => {
+    const around = Array.from({ length: 101 }, (_, step) => {
+      const angle = (step / 50) * Math.PI
+      return at(`noise([${Math.cos(angle)}, ${Math.sin(angle)}, ${Math.sin(angle)}])`) as number
+    })
+    expect(around[100]).toBeCloseTo(around[0]!)
+    expect(Math.max(...around) - Math.min(...around)).toBeGreaterThan(0.5)
+    expect(Math.max(...around.slice(1).map((value, index) => Math.abs(value - around[index]!)))).toBeLessThan(0.25)
+  })
 })
 
 describe('a layer with a parent', () => {

@@ -15,10 +15,15 @@ export function latticeHash(index: number, seed: number): number {
   return (hash & 268435455) / 134217728 - 1
 }
 
+/** How much the next lattice point counts at a place between two, from 0 to 1. */
+export function latticeWeight(f: number): number {
+  return f * f * f * (f * (6 * f - 15) + 10)
+}
+
 function gradientNoise1D(x: number, seed: number): number {
   const index = Math.floor(x)
   const f = x - index
-  const weight = f * f * f * (f * (6 * f - 15) + 10)
+  const weight = latticeWeight(f)
   return latticeHash(index, seed) * f * (1 - weight) + latticeHash(index + 1, seed) * (f - 1) * weight
 }
 

@@ -63,6 +63,11 @@ describe('masks', () => {
     expect(Math.max(...wide!) - Math.min(...wide!)).toBeLessThan(1)
   })
 
+  it('are as sharp in a frame as wide as three screens', () => {
+    expect(coverage([mask()], [4970, 5030], [1, 0, 0, 1, 5000.5, 50], 5760, 100)).toEqual([50, 50])
+    expect(coverage([mask()], [4969, 4971, 5029, 5031], [1, 0, 0, 1, 5000.5, 50], 5760, 100)).toEqual([0, 100, 100, 0])
+  })
+
   it('get softer evenly while their feather grows', () => {
     // A soft edge lets through beyond it what it takes away inside.
     const beyond = [1.5, 2, 3, 4, 5, 6, 8, 10, 16, 24, 25, 32].map((feather) => {

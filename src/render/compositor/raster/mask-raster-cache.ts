@@ -88,7 +88,8 @@ export class MaskRasterCache implements MaskRasters {
   }
 
   #paint({ masks, layerToBuffer, width, height }: MaskPicture): void {
-    const scale = Math.min(1, MAX_RASTER_SIZE / Math.max(width, height))
+    // By its area: the frames of walls of screens are much wider than high.
+    const scale = Math.min(1, MAX_RASTER_SIZE / Math.sqrt(width * height))
     const canvas = context2D(this.#combined)
     resetCanvas(canvas, Math.max(2, Math.round(width * scale)), Math.max(2, Math.round(height * scale)))
     canvas.fillStyle = '#fff'

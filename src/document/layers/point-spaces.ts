@@ -198,12 +198,21 @@ export function layerLocalOrigin(layer: Layer, comp: Composition, t: number): Ve
   return { x, y }
 }
 
+function shiftPointParams(layer: Layer, { x: dx, y: dy }: Vec2, kinds: readonly PointSpace['kind'][]) {
+  if (Math.abs(dx) < 1e-9 && Math.abs(dy) < 1e-9) return
+  for (const { kind, prop } of layerPointParams(layer)) {
+    if (kinds.includes(kind)) movePoints(prop, ({ x, y }) => ({ x: x + dx, y: y + dy }))
+  }
+}
+
 /** Changes the layer in place. */
 export function shiftLocalPointParams(layer: Layer, delta: Vec2): void {
-  if (Math.abs(delta.x) < 1e-9 && Math.abs(delta.y) < 1e-9) return
-  for (const { kind, prop } of layerPointParams(layer)) {
-    if (kind === 'local') movePoints(prop, ({ x, y }) => ({ x: x + delta.x, y: y + delta.y }))
-  }
+  shiftPointParams(layer, delta, ['local'])
+}
+
+/** Keeps the points of an adjustment layer's effects on the picture whose frame gets another middle. */
+export function shiftPointsFromMiddle(layer: Layer, delta: Vec2): void {
+  if (actsAsAdjustmentLayer(layer)) shiftPointParams(layer, delta, ['local', 'content'])
 }
 
 /**

@@ -1,0 +1,59 @@
+import { expect, it } from 'vitest'
+import { staticProperty } from '../../../document/layers/layer-factory.ts'
+import type { Layer } from '../../../document/records/layer-types.ts'
+import { createFrameTrials } from '../../../render/testing/frame-trials.ts'
+import { effect } from '../../../render/testing/layer-effects.ts'
+import { bytesAt, type Picture, picture, largestDifference, pixelAt } from '../../../render/testing/pass-bench.ts'
+import { box, centered, inSpace, lensCamera, paintedImage, scene } from '../../../render/testing/scene-bench.ts'
+import { applyCompSettings, applyCropToForm, formOfComp, takeBackCompSettings } from './comp-settings-form.ts'
+
+const draw = createFrameTrials()
+
+const WALL = { width: 180, height: 60 }
+const SCREEN = { x: 0, y: 10, w: 60, h: 45 }
+
+const cards = [30, 90, 150].map((x, index) => {
+  const color = { r: index / 2, g: 1 - index / 2, b: 0.3, a: 1 }
+  return inSpace(box(WALL, { at: { x: x - 20, y: 15 }, size: { x: 40, y: 30 }, color }), {
+    z: 40 * index,
+    yRotation: 30,
+  })
+})
+
+const camera = lensCamera(WALL, { depthOfField: false })
+const orthographic = lensCamera(WALL, { projection: 'orthographic', orthoScale: staticProperty(200) })
+const bulge = effect('bulge', { center: { x: -60, y: 5 }, height: 2 })
+const adjustment = box(WALL, { size: { x: 180, y: 60 }, color: { r: 1, g: 1, b: 1, a: 1 }, adjustment: true })
+
+function cut(whole: Picture, { x: left, y: top, w, h }: typeof SCREEN): Picture {
+  return picture(w, h, (x, y) => pixelAt(whole, left + x, top + y) as [number, number, number, number])
+}
+
+it.each<[string, Layer[]]>([
+  ['a camera', [camera, ...cards]],
+  ['an orthographic camera', [orthographic, ...cards]],
+  ['an adjustment around a point', [{ ...adjustment, effects: [bulge] }, camera, ...cards]],
+])('what is cropped looks as before: %s', async (_name, layers) => {
+  const comp = scene(WALL.width, WALL.height, layers)
+  const whole = await draw({ comp, time: 0 })
+  const form = applyCropToForm(formOfComp(comp), SCREEN, comp)
+  const cropped = structuredClone(comp)
+  applyCompSettings(cropped, form, comp)
+  const part = await draw({ comp: cropped, time: 0 })
+  expect(Math.max(...part.data)).toBe(1)
+  expect(largestDifference(part, cut(whole, SCREEN))).toBeLessThanOrEqual(2)
+  takeBackCompSettings(cropped, form, comp)
+  expect(cropped).toEqual(comp)
+})
+
+it('thin lines stay sharp in a frame that becomes odd', async () => {
+  const lines = await paintedImage('lines', WALL, (context) => {
+    context.fillStyle = '#fff'
+    for (let x = 0; x < WALL.width; x += 2) context.fillRect(x, 0, 1, WALL.height)
+  })
+  const comp = scene(WALL.width, WALL.height, [centered('image', WALL, { assetId: 'lines' })])
+  const odd = structuredClone(comp)
+  applyCompSettings(odd, { ...formOfComp(comp), width: 121, height: 33 }, comp)
+  const image = await draw({ comp: odd, time: 0, assets: [lines] })
+  expect([60, 61].map((x) => bytesAt(image, x, 16)[3])).toEqual([0, 255])
+})

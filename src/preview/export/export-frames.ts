@@ -15,11 +15,11 @@ import type { FrameCacheReader } from '../cache/frame-cache-access.ts'
 import { drawRenderGuides, type RenderGuideOptions } from './render-guides.ts'
 import { VideoPlaneReader } from './video-planes.ts'
 
-interface ExportFrameOptions {
+type PictureSize = Pick<Composition, 'width' | 'height'>
+
+interface ExportFrameOptions extends PictureSize {
   project: Project
   comp: Composition
-  width: number
-  height: number
   hasTransparency: boolean
   /** Of the frames' own pixels. */
   colors: DisplayedColors
@@ -71,6 +71,8 @@ const isCalculating = () => isCalculatingParticles() || isAnalysingSound()
 /** The frames of one export, on a GPU context of their own. */
 export class ExportFrames {
   readonly #options: ExportFrameOptions
+  /** Of the frames as they are drawn. */
+  readonly #size: PictureSize
   readonly #comp: Composition
   readonly #compositions: readonly Composition[]
   readonly #surface: OffscreenCanvas
@@ -92,12 +94,15 @@ export class ExportFrames {
   #isDrawnWhole = true
 
   constructor(options: ExportFrameOptions, forEncoder: boolean) {
-    const { width, height, comp, project, disableEffects } = options
+    const { comp, project, disableEffects } = options
     this.#options = options
     this.#surface = new OffscreenCanvas(1, 1)
     const gl = createGpuContext(this.#surface, { preserveDrawingBuffer: true })
     if (!gl) throw new Error('Rendering needs WebGL 2, which is not available.')
     this.#gl = gl
+    const usesPlanes = forEncoder && VideoPlaneReader.fits(gl, options.height)
+    this.#size = usesPlanes ? sizeWithoutPadding(options) : options
+    const { width, height } = this.#size
     const [maxWidth, maxHeight] = largestSurface(gl)
     if (width > maxWidth || height > maxHeight) {
       gl.getExtension('WEBGL_lose_context')?.loseContext()
@@ -114,9 +119,8 @@ export class ExportFrames {
     // The canvases say it of each other's pixels, or these would be converted on the way.
     this.#canvasSpace = canvasColorSpace(options.colors)
     gl.drawingBufferColorSpace = this.#canvasSpace
-    const usesPlanes = forEncoder && VideoPlaneReader.fits(gl, height)
     this.#target = usesPlanes && !options.guides ? createRenderTarget(gl, width, height) : null
-    this.#planes = usesPlanes ? new VideoPlaneReader(gl, width, height, options.colors) : null
+    this.#planes = usesPlanes ? new VideoPlaneReader(gl, options.width, options.height, options.colors) : null
   }
 
   /** Whether frames are read as planes; otherwise they are drawn on a canvas. */
@@ -131,7 +135,8 @@ export class ExportFrames {
 
   async #drawAnew(time: number) {
     this.#isDrawnWhole = true
-    const { signal, width, height } = this.#options
+    const { signal } = this.#options
+    const { width, height } = this.#size
     const pixels = await this.#cachedPixels(time)
     signal.throwIfAborted()
     const target: OutsideTarget = this.#target
@@ -170,7 +175,8 @@ export class ExportFrames {
   }
 
   async #cachedPixels(time: number): Promise<Uint8Array<ArrayBuffer> | null> {
-    const { comp, width, height, disableEffects, cache } = this.#options
+    const { comp, disableEffects, cache } = this.#options
+    const { width, height } = this.#size
     const reader = cache()
     const frame = Math.round(time * comp.fps)
     const isWhole = Math.abs(time - frame / comp.fps) < 1e-6
@@ -198,7 +204,7 @@ export class ExportFrames {
 
   #present(pixels: Uint8Array, target: OutsideTarget) {
     const gl = this.#gl
-    const { width, height } = this.#options
+    const { width, height } = this.#size
     if (!this.#upload) {
       this.#upload = createLinearTexture(gl)
       gl.texImage2D(gl.TEXTURE_2D, 0, gl.RGBA, width, height, 0, gl.RGBA, gl.UNSIGNED_BYTE, null)
@@ -209,7 +215,8 @@ export class ExportFrames {
   }
 
   async #drawOnCanvas(time: number) {
-    const { width, height, hasTransparency, guides, comp, project } = this.#options
+    const { hasTransparency, guides, comp, project } = this.#options
+    const { width, height } = this.#size
     await waitForGpu(this.#gl, undefined, true)
     this.#canvas ??= new OffscreenCanvas(width, height)
     const context = this.#canvas.getContext('2d', { alpha: hasTransparency, colorSpace: this.#canvasSpace })
@@ -230,6 +237,15 @@ export class ExportFrames {
     gl.unpackColorSpace = 'srgb'
     planes.convert({ target, shown: allPixels(target), isPremultiplied: true }, this.#comp.bgColor)
   }
+}
+
+/**
+ * Video has even sides. A composition with an odd one is drawn as it is, and its last column or row goes on for a pixel:
+ * stretched, all that is thin would blur.
+ */
+function sizeWithoutPadding({ comp, width, height }: ExportFrameOptions): PictureSize {
+  const isPadded = [width - comp.width, height - comp.height].every((more) => more === 0 || more === 1)
+  return isPadded ? comp : { width, height }
 }
 
 function largestSurface(gl: WebGL2RenderingContext): [number, number] {

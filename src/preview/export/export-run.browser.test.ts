@@ -101,6 +101,13 @@ describe('a film', () => {
     expect(report.progress).toHaveBeenLastCalledWith(1)
   })
 
+  it('shows thin lines of a composition of odd size as sharp as they are', async () => {
+    const line = box(SIZE, { at: { x: 54, y: 0 }, size: { x: 1, y: 35 }, color: { r: 1, g: 1, b: 1, a: 1 } })
+    const comp = { ...scene(63, 35, [line], { bgColor: { r: 0, g: 0, b: 0, a: 1 } }), fps: 10, duration: 0.1 }
+    const { frames } = await framesOf(await render({ comp, format: 'mp4', range: { start: 0, end: 0.1 } }))
+    expect(Number(frames[0]!.right.split(' ')[0])).toBeGreaterThan(230)
+  })
+
   it('of simple pictures has nothing but key frames', async () => {
     const input = new Input({ formats: ALL_FORMATS, source: new BlobSource(await render({ format: 'mp4' })) })
     const sink = new EncodedPacketSink((await input.getPrimaryVideoTrack())!)

@@ -7,9 +7,9 @@ const [WIDTH, HEIGHT] = [10, 6]
 const BACKGROUND = { r: 0, g: 0.4, b: 1, a: 1 }
 const straightAt = (x: number, y: number): Pixel => [x / 10, y / 6, ((x + y) % 3) / 2, (x * 5 + y * 3) % 4 ? 1 : 0.2]
 
-function expectedPlanes(): number[] {
+function expectedPlanes(missing: number): number[] {
   const weighed = (x: number, y: number, weights: number[]) => {
-    const [r, g, b, a] = straightAt(x, y)
+    const [r, g, b, a] = straightAt(Math.min(x, WIDTH - 1 - missing), Math.min(y, HEIGHT - 1 - missing))
     const behind = [BACKGROUND.r, BACKGROUND.g, BACKGROUND.b]
     return [r, g, b].reduce((sum, value, k) => sum + weights[k]! * (value * a + behind[k]! * (1 - a)), 0)
   }
@@ -26,7 +26,12 @@ function expectedPlanes(): number[] {
   ]
 }
 
-it.each([false, true])('makes the planes of a frame with room round it; premultiplied: %s', async (isPremultiplied) => {
+it.each([
+  [false, 0],
+  [true, 0],
+  [false, 1],
+  [true, 1],
+])('makes the planes of a frame with room round it; premultiplied: %s, odd: %i', async (isPremultiplied, missing) => {
   const { gl, upload } = passBench()
   const target = upload(
     picture(WIDTH + 5, HEIGHT + 3, (x, y) => {
@@ -35,12 +40,15 @@ it.each([false, true])('makes the planes of a frame with room round it; premulti
     }),
   )
   const reader = new VideoPlaneReader(gl, WIDTH, HEIGHT, { primaries: 'bt709', transfer: 'bt709' })
-  reader.convert({ target, isPremultiplied, shown: { x: 3, y: 1, w: WIDTH, h: HEIGHT } }, BACKGROUND)
+  reader.convert(
+    { target, isPremultiplied, shown: { x: 3, y: 1, w: WIDTH - missing, h: HEIGHT - missing } },
+    BACKGROUND,
+  )
   const frame = await reader.read({ timestamp: 0, duration: 0.04 })
   const bytes = new Uint8Array(frame.allocationSize())
   await frame.copyTo(bytes)
   frame.close()
   reader.destroy()
   target.delete()
-  expect(Math.max(...expectedPlanes().map((value, index) => Math.abs(value - bytes[index]!)))).toBeLessThan(1.5)
+  expect(Math.max(...expectedPlanes(missing).map((value, index) => Math.abs(value - bytes[index]!)))).toBeLessThan(1.5)
 })

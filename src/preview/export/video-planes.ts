@@ -11,12 +11,14 @@ import { ReadBack } from '../cache/target-pixels.ts'
 import { planeWeights, videoMatrixOf, type PlaneWeights, type VideoMatrix } from './video-matrix.ts'
 
 // The planes of a picture in video range, four bytes a pixel, one plane after the other.
-// uTex0 the frame, row 0 on top; 8, 9 its size, 12 to 14 the colour behind it, 20, 21 where it begins in uTex0, 22 the
-// bytes of a row of tints, 24 to 26 and 28 to 30 the weights of the planes.
+// uTex0 the frame, row 0 on top; 8, 9 the planes' size, 12 to 14 the colour behind it, 20, 21 where it begins in uTex0,
+// 22 the bytes of a row of tints, 24 to 26 and 28 to 30 the weights of the planes. 15 and 23 are the frame's last column
+// and row, which go on beyond it: planes have even sides.
 const headGlsl = (isPremultiplied: boolean) => `${PASS_HEAD_GLSL}${ALPHA_GLSL}
+vec2 lastPixel() { return vec2(U_COLOR1.a, U_PARAMS0.w); }
 vec3 overBackground(vec4 c) { return clamp(c.rgb + U_COLOR1.rgb * (1.0 - c.a), 0.0, 1.0); }
 vec3 colorAt(vec2 at) {
-  return overBackground(${isPremultiplied ? '' : 'premultiplied'}(texelFetch(uTex0, ivec2(min(at, U_SIZE.xy - 1.0) + U_PARAMS0.xy), 0)));
+  return overBackground(${isPremultiplied ? '' : 'premultiplied'}(texelFetch(uTex0, ivec2(min(at, lastPixel()) + U_PARAMS0.xy), 0)));
 }
 `
 
@@ -29,7 +31,8 @@ void main() {
 `
 
 // The GPU averages premultiplied pixels itself, where four of them meet.
-const MEAN_GLSL = 'overBackground(texture(uTex0, (at + 1.0 + U_PARAMS0.xy) / vec2(textureSize(uTex0, 0))))'
+const MEAN_GLSL =
+  'overBackground(texture(uTex0, (min(at + 1.0, lastPixel() + 0.5) + U_PARAMS0.xy) / vec2(textureSize(uTex0, 0))))'
 const STRAIGHT_MEAN_GLSL =
   '(colorAt(at) + colorAt(at + vec2(1, 0)) + colorAt(at + vec2(0, 1)) + colorAt(at + 1.0)) / 4.0'
 
@@ -79,11 +82,15 @@ export class VideoPlaneReader {
     return (height * 3) / 2 <= (gl.getParameter(gl.MAX_TEXTURE_SIZE) as number)
   }
 
-  /** Makes the planes of a picture over an opaque background. */
+  /** Makes the planes of a picture over an opaque background. It may be a pixel smaller than they are. */
   convert({ target, shown, isPremultiplied }: CompositePicture, { r, g, b }: Color): void {
     const packed = this.#packed
     const height = this.#height
-    const frame = { 8: [this.#width, height], 12: [r, g, b], 20: [shown.x, shown.y, this.#stride / 2] }
+    const frame = {
+      8: [this.#width, height],
+      12: [r, g, b, shown.w - 1],
+      20: [shown.x, shown.y, this.#stride / 2, shown.h - 1],
+    }
     const [light, blue, red] = planeWeights(this.#matrix)
     const pass = createPassRunner(this.#gl, this.#programs, () => packed)
     const draw = (key: string, source: string, weights: Record<number, PlaneWeights>, y: number, h: number) =>

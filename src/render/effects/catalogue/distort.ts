@@ -214,7 +214,8 @@ export const DISTORT_EFFECTS: readonly EffectRecord[] = [
         tooltip: 'Sets how strongly the image is displaced at the center, in pixels.',
       }),
       number('phase', 'Ripple Phase', 0, [-3600, 3600, 1], {
-        tooltip: 'Moves the rings outward. Animate this value to make them spread; 360° equals one ring.',
+        tooltip:
+          'Moves the rings outward. Animate this value to make them spread; 360° equals one ring. Asymmetric rings repeat after 720°.',
       }),
     ],
     passes: [RIPPLE_PASS],

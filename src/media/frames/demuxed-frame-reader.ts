@@ -6,6 +6,7 @@ import { readFrameIndex, type FrameIndex } from './frame-index.ts'
 import { nextFrameStamp } from './frame-stamp.ts'
 import { PassedFrames } from './passed-frames.ts'
 import { sizeOfUrl } from './sample-bytes.ts'
+import { inTrueColors } from './sample-copies.ts'
 
 /** Larger files are left to the browser's own player, unless frames have to be exact. */
 const MAX_BYTES = 1_200_000_000
@@ -165,10 +166,7 @@ export class DemuxedFrameReader {
     const { stored } = this.#index
     if (target === this.#shown || (this.#end >= 0 && target >= this.#end && this.#shown >= this.#end)) return true
     const known = this.#passed.get(target)
-    if (known) {
-      this.#latch(known)
-      return true
-    }
+    if (known) return this.#show(known)
     if (target < this.#shown) this.#turned = Math.max(this.#turned, this.#shown)
     const first = target <= this.#turned ? Math.max(0, target - this.#passed.room + 1) : target
     const start = stored[first]!
@@ -196,10 +194,7 @@ export class DemuxedFrameReader {
         this.#reached = index
         if (index > this.#turned + this.#passed.room) this.#forgetPassed()
         else if (index >= first && index <= this.#turned) await this.#passed.keep(index, next.value)
-        if (index >= target) {
-          this.#latch(next.value)
-          return true
-        }
+        if (index >= target) return this.#show(next.value)
         next.value.close()
       }
     }
@@ -228,6 +223,14 @@ export class DemuxedFrameReader {
   #forgetPassed() {
     this.#passed.clear()
     this.#turned = -1
+  }
+
+  /** Answers false when the reader was destroyed meanwhile. */
+  async #show(decoded: VideoSample): Promise<boolean> {
+    const sample = await inTrueColors(decoded)
+    if (this.#isDestroyed) sample.close()
+    else this.#latch(sample)
+    return !this.#isDestroyed
   }
 
   #latch(sample: VideoSample) {

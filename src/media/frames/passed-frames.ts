@@ -1,5 +1,6 @@
 import type { VideoSample } from 'mediabunny'
 import { clamp } from '../../base/clamp.ts'
+import { copyOfSample } from './sample-copies.ts'
 
 const BUDGET_BYTES = 64 * 1024 ** 2
 const MOST = 32
@@ -23,19 +24,9 @@ export class PassedFrames {
   }
 
   async keep(index: number, sample: VideoSample): Promise<void> {
-    const { format, visibleRect, rotation, flip, timestamp, duration, colorSpace } = sample
-    if (!format || this.#frames.has(index)) return
-    const data = new Uint8Array(sample.allocationSize())
-    const layout = await sample.copyTo(data)
-    const { VideoSample: Sample } = await import('mediabunny')
-    const copy = new Sample(data, {
-      ...{ format, layout, rotation, flip, timestamp, duration },
-      codedWidth: visibleRect.width,
-      codedHeight: visibleRect.height,
-      displayWidth: sample.displayWidth,
-      displayHeight: sample.displayHeight,
-      colorSpace: colorSpace.toJSON(),
-    })
+    if (this.#frames.has(index)) return
+    const copy = await copyOfSample(sample)
+    if (!copy) return
     this.#frames.set(index, copy)
     const [oldest] = this.#frames.keys()
     if (this.#frames.size > this.room) this.#drop(oldest!)

@@ -1,4 +1,5 @@
 import type { Decoder, FilledFrame, Frame, PixelFormat } from 'turbores'
+import { widenRange } from './full-range.ts'
 import type { ProResCoding } from './sample-mimes.ts'
 
 const MAX_POOLED = 4
@@ -90,7 +91,7 @@ function toVideoFrame(frame: FilledFrame, [primaries, transfer, matrix]: ProResC
     primaries: name(PRIMARIES, frame.colorPrimaries, primaries),
     transfer: name(TRANSFERS, frame.colorTransfer, transfer),
     matrix: name(MATRICES, frame.colorMatrix, matrix),
-    fullRange: widenRange(frame),
+    fullRange: withFullRange(frame),
   } as VideoColorSpaceInit
   return new VideoFrame(frame.frameData, {
     format: frame.pixelFormat as VideoPixelFormat,
@@ -104,45 +105,11 @@ function toVideoFrame(frame: FilledFrame, [primaries, transfer, matrix]: ProResC
   })
 }
 
-interface ValueRange {
-  /** Where nothing is, and how much there can be, as 8 bits count. */
-  zero: number
-  size: number
-}
-
-/** By their value in the limited range, all values in the full one. */
-function wideningTable(bits: number, { zero, size }: ValueRange, newZero: number): Uint16Array {
-  const unit = 2 ** (bits - 8)
-  const limit = 2 ** bits - 1
-  return Uint16Array.from({ length: limit + 1 }, (_, value) => {
-    const wide = ((value - zero * unit) * limit) / (size * unit) + newZero * unit
-    return Math.min(limit, Math.max(0, Math.round(wide)))
-  })
-}
-
-const WIDENING_TABLES = new Map(
-  [10, 12].map((bits) => [
-    bits,
-    {
-      luma: wideningTable(bits, { zero: 16, size: 219 }, 0),
-      chroma: wideningTable(bits, { zero: 128, size: 224 }, 128),
-    },
-  ]),
-)
-
-/**
- * Browsers convert deep pixels of limited range with too little blue: they take pure blue for 242 of 255, and yellow for
- * a little blue. Those of full range are right. Answers whether the frame has it now.
- */
-function widenRange({ frameData, pixelFormat, codedWidth, codedHeight, colorRangeFull }: FilledFrame): boolean {
-  const tables = WIDENING_TABLES.get(Number(/P(\d+)$/.exec(pixelFormat)?.[1]))
-  if (colorRangeFull || !tables) return colorRangeFull
-  const { luma, chroma } = tables
+/** Browsers have too little blue in those of limited range. Answers whether the frame has the full one now. */
+function withFullRange({ frameData, pixelFormat, codedWidth, codedHeight, colorRangeFull }: FilledFrame): boolean {
+  const bits = Number(/P(\d+)$/.exec(pixelFormat)?.[1])
+  if (colorRangeFull || !bits) return colorRangeFull
   const samples = new Uint16Array(frameData.buffer, frameData.byteOffset, frameData.byteLength / 2)
-  const pixels = codedWidth * codedHeight
-  // Transparency always has the full range.
-  const end = samples.length - (pixelFormat.includes('A') ? pixels : 0)
-  for (let at = 0; at < pixels; at++) samples[at] = luma[samples[at]!]!
-  for (let at = pixels; at < end; at++) samples[at] = chroma[samples[at]!]!
+  widenRange({ samples, bits, width: codedWidth, height: codedHeight, hasAlpha: pixelFormat.includes('A') })
   return true
 }

@@ -75,8 +75,8 @@ it.each([
   }
 })
 
-it('a ProRes film has as much blue as it was given', async () => {
-  const { objectUrl } = (await importMediaFile(await footageFile('prores-blue.mov')))!
+it.each(['prores-blue.mov', 'blue-alpha.webm'])('%s has as much blue as it was given', async (name) => {
+  const { objectUrl } = (await importMediaFile(await footageFile(name)))!
   const pixelAt = pixelsOf((await sources.seekExact('a', objectUrl!, 0, undefined, EXACT))!)
   const close = (values: number[]) => values.map((value) => expect.closeTo(value, -0.7))
   expect([pixelAt(12, 16), pixelAt(52, 16)]).toEqual([close([0, 87, 184, 255]), close([255, 205, 0, 255])])

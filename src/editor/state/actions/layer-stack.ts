@@ -46,7 +46,7 @@ export function removeLayers(layerIds: readonly string[]): void {
   })
 }
 
-/** Puts copies directly above their sources and selects them. They keep the parents of their sources. */
+/** Puts copies directly above their sources and selects them. */
 function insertCopies(
   draft: EditorStoreState,
   comp: Composition,
@@ -130,7 +130,6 @@ function splitLayers(layerIds: readonly string[], time: number): void {
       if (layer.inPoint >= time - EDGE_TOLERANCE) mapLayerReferences(layer, toLaterHalf)
     }
     insertCopies(draft, comp, sources, copies, (copy, source) => {
-      copy.parentId = source.parentId
       const { cutGroup } = findLayer(comp, source.id)!
       if (cutGroup) copy.cutGroup = cutGroup
       keepHeardSums(copy, source, before, time)

@@ -10,7 +10,7 @@ import { simulateParticles } from '../../../render/content/particles/simulation.
 import type { LayerJob } from '../../../render/content/raster/layer-job.ts'
 import { findComp } from '../document-lookups.ts'
 import { editorStore } from '../editor-store.ts'
-import { addNamed, addSound, changeOfPicture, installEvaluation, modify } from '../testing/picture-trial.ts'
+import { addNamed, addSound, changeOfPicture, installEvaluation, modify, trackFilm } from '../testing/picture-trial.ts'
 import { activeComp, actions, layerNamed, openTestComp } from '../testing/test-store.ts'
 
 installEvaluation()
@@ -27,6 +27,23 @@ it('keeps what follows a sound on both sides of a cut, whether it, the sound or 
     expect(changeOfPicture([1, 1.9, 2, 2.72, 3.96], () => actions.splitLayers(cut, 2), 1e-4)).toBeNull()
     actions.undo()
   }
+})
+
+it('keeps later halves together when the earlier ones go', () => {
+  openTestComp([])
+  const film = addSound('video')
+  const [tracker] = trackFilm(film)
+  const carrier = addNamed('Carrier')
+  actions.addOrUpdateKeyframe(carrier, 'transform.position', 1, { x: 0, y: 0 })
+  actions.addOrUpdateKeyframe(carrier, 'transform.position', 4, { x: 500, y: 90 })
+  actions.setLayerParent(addNamed('Carried'), carrier)
+  actions.setLayerParentTracker(addNamed('Label'), film, { trackerId: tracker! })
+  const earlier = activeComp().layers.map(({ id }) => id)
+  const tighten = () => {
+    actions.splitLayers(earlier, 2)
+    actions.removeLayers(earlier)
+  }
+  expect(changeOfPicture([2, 2.72, 3.96], tighten)).toBeNull()
 })
 
 it('keeps the particles that are there at a cut, also when the later half is moved into a composition', () => {

@@ -115,7 +115,7 @@ function spanOf(
   // What shaders find beyond the smallest mipmap, of a single texel, isn't defined.
   const smallest = Math.floor(Math.log2(Math.max(width, height)))
   const level = Math.min(smallest, Math.floor(Math.log2(texels)))
-  const nextLevel = level < smallest ? Math.max(0, (texels / 2 ** level - 1.8) / 0.2) : 0
+  const nextLevel = level < smallest ? Math.max(0, (texels / 2 ** level - 1.88) / 0.12) : 0
   return { span: most / 2 ** level, level, nextLevel }
 }
 

@@ -111,6 +111,15 @@ describe('Halftone', () => {
     )
   })
 
+  it.each([0, 1, 2, 3])('leaves white paper white and full ink black on screen %i', (screen) => {
+    for (const dot of [0, 1]) {
+      for (const tone of [0, 1]) {
+        const page = plain(48, tone)
+        expect(drawEffect('halftone', page, { screen, dot, cellSize: 16 }, FLOAT)).toEqual(page)
+      }
+    }
+  })
+
   it('is as bright where it is too fine for a preview', () => {
     const params = { screen: 0, cellSize: 4, contrast: 100 }
     const full = mean(reds(drawEffect('halftone', plain(96, 0.7), params, FLOAT)))

@@ -15,6 +15,12 @@ float discArea(float radius) {
   float beyond = radius > 0.5 ? radius * radius * acos(0.5 / radius) - 0.5 * sqrt(radius * radius - 0.25) : 0.0;
   return 3.14159265 * radius * radius - 4.0 * beyond;
 }
+// How strong a dot or gap is that is smaller than its soft edge. Without ink there is none: white paper stays white.
+float strength(float size, float width) {
+  float part = min(size / width, 1.0);
+  float spilt = 0.75 * (0.25 - part * (2.0 / 3.0 - part * (0.5 - part * part / 12.0)));
+  return part / (part + spilt);
+}
 float covered(float ink, vec2 p, float angle, float soft, float pixel) {
   float screen = U_PARAMS0.x;
   ink = clamp(ink, 0.0, 1.0);
@@ -26,7 +32,9 @@ float covered(float ink, vec2 p, float angle, float soft, float pixel) {
   float size = !isRound ? acos(1.0 - 2.0 * ink) / 3.14159265 : isDot ? sqrt(ink) : ink;
   float threshold = isRound ? away : 0.5 - 0.5 * cos(3.14159265 * min(away, 1.0));
   float width = isRound ? soft / most : max(soft, 0.16);
-  float cover = smoothstep(threshold - width, threshold + width, isRound ? size : ink);
+  float level = isRound ? size : ink;
+  float cover = smoothstep(threshold - width, threshold + width, level) * strength(level, width);
+  cover = 1.0 - (1.0 - cover) * strength(1.0 - level, width);
   // A screen finer than pixels shows as the tone that it has from afar.
   return mix(cover, isDot ? discArea(most * size) : size, smoothstep(0.35, 0.8, pixel));
 }

@@ -172,6 +172,16 @@ describe('Sticky Note', () => {
     expect([pixelAt(drawn, 46, 40)[3], pixelAt(drawn, 50, 40)[3]]).toEqual([1, 0])
   })
 
+  it('hardly lifts a page whose corner is held just past one of its edges', () => {
+    for (const center of [
+      { x: 36, y: 31 },
+      { x: 31, y: 36 },
+    ]) {
+      const drawn = drawEffect('stick-note', page, { ...settings, center }, FLOAT)
+      expect([pixelAt(drawn, 4, 4), pixelAt(drawn, 50, 50)]).toEqual([pixelAt(page, 4, 4), pixelAt(page, 50, 50)])
+    }
+  })
+
   it('shows the colour of its back, and the page below a thin one', () => {
     const back = { r: 0, g: 1, b: 0, a: 1 }
     const at = (params: EvaluatedParams) =>

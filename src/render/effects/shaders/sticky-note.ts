@@ -19,10 +19,10 @@ struct Fold { bool exists; vec2 normal; float offset; float radius; };
 Fold foldOf(vec2 size) {
   vec2 side = vec2(mod(U_PARAMS0.x, 2.0) > 0.5 ? -1.0 : 1.0, U_PARAMS0.x > 1.5 ? -1.0 : 1.0);
   vec2 corner = 0.5 * size * side;
-  vec2 way = corner - (U_PARAMS1.xy - U_SIZE.xy);
+  // Paper doesn't stretch: past an edge of its own, the corner only slides along it.
+  vec2 way = side * max(side * (corner - (U_PARAMS1.xy - U_SIZE.xy)), 0.0);
   float pull = length(way);
-  bool isOutward = way.x * side.x < 0.0 && way.y * side.y < 0.0;
-  if (min(size.x, size.y) <= 0.0 || pull < 1e-4 || isOutward) return Fold(false, vec2(1.0, 0.0), 0.0, 1.0);
+  if (min(size.x, size.y) <= 0.0 || pull < 1e-4) return Fold(false, vec2(1.0, 0.0), 0.0, 1.0);
   float radius = max(min(size.x, size.y) * U_PARAMS0.y, 1e-4);
   // How much of the page lies between fold and corner.
   float arc = 0.5 * (pull + PI * radius);

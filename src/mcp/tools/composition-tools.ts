@@ -1,7 +1,6 @@
 import { lastFrameTime } from '../../document/evaluation/frame-index.ts'
 import type { NewCompositionSettings } from '../../document/layers/layer-factory.ts'
 import type { Composition } from '../../document/records/document-types.ts'
-import { drawWithFreshMedia } from '../../editor/services/media-refresh.ts'
 import { editorStore } from '../../editor/state/editor-store.ts'
 import { clampName } from '../../editor/state/names.ts'
 import { parseMcpColor } from '../client-values.ts'
@@ -115,6 +114,7 @@ const CAPTURE_LIMIT_SECONDS = 50
 async function captureInTime(comp: Composition, time: number, maxSize: number) {
   const signal = AbortSignal.timeout(CAPTURE_LIMIT_SECONDS * 1000)
   const { captureCompositionFrame } = await import('../../preview/export/frame-capture.ts')
+  const { drawWithFreshMedia } = await import('../../editor/services/media-refresh.ts')
   try {
     return await drawWithFreshMedia(comp, (...fresh) => captureCompositionFrame(...fresh, time, maxSize, signal))
   } catch (error) {

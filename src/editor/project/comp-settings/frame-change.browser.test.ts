@@ -30,6 +30,7 @@ function cut(whole: Picture, { x: left, y: top, w, h }: typeof SCREEN): Picture 
 }
 
 it.each<[string, Layer[]]>([
+  ['no camera', cards],
   ['a camera', [camera, ...cards]],
   ['an orthographic camera', [orthographic, ...cards]],
   ['an adjustment around a point', [{ ...adjustment, effects: [bulge] }, camera, ...cards]],

@@ -1,7 +1,9 @@
+import { createLayer } from '../../../document/layers/layer-factory.ts'
 import { shiftPointsFromMiddle } from '../../../document/layers/point-spaces.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
-import type { CameraProps } from '../../../document/records/layer-types.ts'
+import type { CameraProps, Layer } from '../../../document/records/layer-types.ts'
 import type { AnimatedProperty } from '../../../document/records/property-types.ts'
+import { isCameraLayer } from '../../../document/records/three-d-switch.ts'
 import type { PropertyValue, Rect, Vec2 } from '../../../document/records/value-types.ts'
 
 // What a composition shows stays as it is when its frame becomes another one.
@@ -9,7 +11,8 @@ import type { PropertyValue, Rect, Vec2 } from '../../../document/records/value-
 export type FrameSize = Pick<Composition, 'width' | 'height'>
 
 export interface FrameChange {
-  from: FrameSize
+  /** The composition as it was before. */
+  from: Composition
   to: FrameSize
   /** The part of the first frame whose middle becomes that of the new one; null for all of it. */
   crop: Rect | null
@@ -37,6 +40,15 @@ function keepView(camera: CameraProps, fromMiddle: Vec2, oldWidth: number, newWi
   if (value.x === 0 && value.y === 0 && keyframes.length === 0 && !modifiers?.length) delete camera.lensShift
 }
 
+/**
+ * Without a camera, layers in space are seen from before the middle of the frame, as far away as it is wide. One that
+ * stands there goes on showing them so; null when none is needed.
+ */
+function missingCamera(comp: Composition): Layer | null {
+  const isNeeded = comp.layers.some(({ threeD }) => threeD) && !comp.layers.some(isCameraLayer)
+  return isNeeded ? { ...createLayer('camera', comp), id: `camera-${comp.id}` } : null
+}
+
 /** `direction` -1 takes the change back. Changes the composition in place. */
 export function moveToFrame(comp: Composition, { from, to, crop }: FrameChange, direction: 1 | -1): void {
   const kept = crop ?? { x: 0, y: 0, w: from.width, h: from.height }
@@ -51,6 +63,8 @@ export function moveToFrame(comp: Composition, { from, to, crop }: FrameChange, 
   }
   // A whole frame keeps its middle, even if its layers lie half a pixel beside it.
   const centered = crop ? shift : { x: shift.x - fromMiddle.x, y: shift.y - fromMiddle.y }
+  const camera = crop && missingCamera(from)
+  if (camera && direction > 0) comp.layers.unshift(camera)
   const widths = direction > 0 ? ([from.width, to.width] as const) : ([to.width, from.width] as const)
   for (const layer of comp.layers) {
     const { parentId, transform, props, adjustment } = layer
@@ -59,6 +73,7 @@ export function moveToFrame(comp: Composition, { from, to, crop }: FrameChange, 
     if (isCamera) keepView(props.camera, crop ? fromMiddle : { x: 0, y: 0 }, ...widths)
     if (crop) shiftPointsFromMiddle(layer, fromMiddle)
   }
+  if (camera && direction < 0) comp.layers = comp.layers.filter(({ id }) => id !== camera.id)
   if (shift.x === 0 && shift.y === 0) return
   const contentShift = mover(shift)(comp.contentShift ?? { x: 0, y: 0 })
   if (contentShift.x === 0 && contentShift.y === 0) delete comp.contentShift

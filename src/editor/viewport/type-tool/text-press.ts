@@ -14,11 +14,12 @@ import { fitFontSizeToBox } from './fit-font-size.ts'
 
 const store = () => editorStore.getState()
 
-/** The topmost layer there, but the edited text first. */
+/** The topmost layer that is seen there, but the edited text first: a text is also clicked through a null or a grade. */
 function layerUnder({ comp, project, time }: DragScene, point: Vec2): Layer | null {
   const { textEditLayerId } = store()
   const edited = textEditLayerId ? hitTestLayers(comp, project, point, time, [textEditLayerId]) : null
-  return edited ?? hitTestLayers(comp, project, point, time)
+  const seen = comp.layers.filter(({ isNull, adjustment }) => !isNull && !adjustment)
+  return edited ?? hitTestLayers(comp, project, point, time, new Set(seen.map(({ id }) => id)))
 }
 
 interface TextPress {

@@ -17,6 +17,7 @@ import { isPinnedGroupId } from '../../state/properties/pinned-groups.ts'
 import { getEditedScope } from '../../state/selection-scope.ts'
 import { runInUndoBatch } from '../../state/undo-history.ts'
 import { activeComp, effectOwner, keyframeTargets, unlockedSelectedIds } from '../command-targets.ts'
+import { pasteLayers } from '../paste-layers.ts'
 import { selectAll } from '../select-all.ts'
 import { actions, type CommandRecord, hasComp, hasLayers, isOneLayerFree } from './command-record.ts'
 
@@ -56,7 +57,7 @@ const copyLayers = ({ copyLayers: copy, selectedLayerIds }: EditorState) => copy
 const duplicateLayers = ({ duplicateLayers: duplicate, selectedLayerIds }: EditorState) => duplicate(selectedLayerIds)
 
 function paste() {
-  const { pasteKeyframesAtPlayhead, pasteEffects, pasteLayers, selectedLayerIds } = actions()
+  const { pasteKeyframesAtPlayhead, pasteEffects, selectedLayerIds } = actions()
   const kind = getEditorClipboard()?.kind
   if (kind === 'keyframes') pasteKeyframesAtPlayhead()
   else if (kind === 'effects' && selectedLayerIds.length) pasteEffects(selectedLayerIds)
@@ -141,7 +142,7 @@ export const EDIT_COMMANDS = [
       category: 'Edit',
       icon: ClipboardPaste,
       isEnabled: () => getEditorClipboard()?.kind === 'layers',
-      run: (state) => state.pasteLayers(),
+      run: pasteLayers,
     },
   },
   {

@@ -12,11 +12,19 @@ import { firstContentIndex } from '../layers/stack-position.ts'
 import { nextCopyName } from '../names.ts'
 import { copyPanelExpansion } from '../panel-expansion.ts'
 import { copyScaleLinks } from '../scale-links.ts'
+import { getState } from '../store-state.ts'
 import { plainRecord } from '../working-copy.ts'
 
 interface LayerPasteActions {
-  /** The layers keep their place in time. */
-  pasteLayers: () => void
+  /** The layers keep their place in time. Answers those whose media or composition the project doesn't hold. */
+  pasteLayers: () => readonly Layer[]
+}
+
+function hasSource(layer: Layer, project: Project): boolean {
+  const assetId = layerAssetId(layer)
+  const { props } = layer
+  if (assetId) return project.assets.some(({ id }) => id === assetId)
+  return props.type !== 'precomp' || findComp(project, props.precomp.compId) !== null
 }
 
 /** Without compositions that would show themselves, sources that are gone, and with one camera at most. */
@@ -29,11 +37,8 @@ function pastableLayers(layers: readonly Layer[], comp: Composition, project: Pr
       hasCamera = true
       return isFirst
     }
-    const assetId = layerAssetId(layer)
-    if (assetId) return project.assets.some(({ id }) => id === assetId)
-    if (props.type !== 'precomp') return true
-    const { compId } = props.precomp
-    return findComp(project, compId) !== null && !compContainsComp(project, comp.id, compId)
+    if (!hasSource(layer, project)) return false
+    return props.type !== 'precomp' || !compContainsComp(project, comp.id, props.precomp.compId)
   })
 }
 
@@ -44,9 +49,9 @@ function forgetAbsentLayers(layer: Layer, presentIds: ReadonlySet<string>, forme
   if (absent.length > 0) mapLayerReferences(layer, mapIdsBy(new Map(absent)))
 }
 
-function pasteLayers() {
+function pasteLayers(): readonly Layer[] {
   const copied = getEditorClipboard()
-  if (copied?.kind !== 'layers') return
+  if (copied?.kind !== 'layers') return []
   changeDocument((draft) => {
     const comp = getActiveComp(draft.project)
     const project = plainRecord(draft.project)
@@ -74,6 +79,8 @@ function pasteLayers() {
     copyScaleLinks(draft, newIds)
     draft.selectedLayerIds = layers.map(({ id }) => id)
   })
+  const { project } = getState()
+  return copied.layers.filter((layer) => !hasSource(layer, project))
 }
 
 export const layerPasteActions: LayerPasteActions = { pasteLayers }

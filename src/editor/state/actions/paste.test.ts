@@ -56,6 +56,15 @@ describe('pasted layers', () => {
   })
 })
 
+it('leaves out layers whose media or composition are in another project, and answers them', () => {
+  const film = testLayer('video', 'film', {}, { assetId: 'elsewhere' })
+  const scene = testLayer('precomp', 'scene', {}, { compId: 'elsewhere' })
+  openTestComp([film, testLayer('shape', 'a'), scene])
+  actions.copyLayers(['film', 'a', 'scene'])
+  expect(actions.pasteLayers().map(({ name }) => name)).toEqual(['film', 'scene'])
+  expect(layerNames()).toEqual(['a 2', 'film', 'a', 'scene'])
+})
+
 it('gives up the layers that pasted effects and modifiers name in another composition', () => {
   const modifierOf = (id: string) => layerNamed(id).transform.opacity.modifiers![0]!
   actions.updateLayer('a', ({ effects }) => void (effects[0]!.params['map'] = { value: 'c', keyframes: [] }))

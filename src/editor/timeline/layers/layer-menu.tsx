@@ -24,6 +24,7 @@ import { timeRemapPropertyOf } from '../../../document/evaluation/time-remap.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { isConnectorOrHull } from '../../../document/records/value-predicates.ts'
 import { fitLayersToComp, flipLayers } from '../../commands/align/fit-layers.ts'
+import { pasteLayers } from '../../commands/paste-layers.ts'
 import { shortcutLabel } from '../../commands/shortcuts.ts'
 import type { ContextMenuItem } from '../../kit/context-menu/context-menu-store.ts'
 import { canBeMasked } from '../../state/actions/effect-stack.ts'
@@ -48,7 +49,7 @@ interface MenuContext {
 }
 
 function clipboardItems({ targetIds, isLocked }: MenuContext): ContextMenuItem[] {
-  const { cutLayers, copyLayers, pasteLayers, duplicateLayers } = editorStore.getState()
+  const { cutLayers, copyLayers, duplicateLayers } = editorStore.getState()
   return [
     {
       label: 'Cut',
@@ -63,7 +64,7 @@ function clipboardItems({ targetIds, isLocked }: MenuContext): ContextMenuItem[]
       icon: <Clipboard />,
       shortcut: shortcutLabel('edit.paste'),
       disabled: getEditorClipboard()?.kind !== 'layers',
-      onSelect: () => pasteLayers(),
+      onSelect: pasteLayers,
     },
     {
       label: 'Duplicate',

@@ -27,6 +27,7 @@ export function summarizeComp({ id, name, width, height, fps, duration, bgColor,
 
 export function summarizeLayer(layer: Layer, comp: Composition) {
   const { id, name, type, inPoint, outPoint, visible, locked, blendMode } = layer
+  const { currentTime } = editorStore.getState()
   return {
     id,
     name,
@@ -40,7 +41,7 @@ export function summarizeLayer(layer: Layer, comp: Composition) {
     solo: Boolean(layer.solo),
     threeD: isLayer3D(layer),
     parentId: layer.parentId ?? null,
-    blendMode: isAnimatedProperty(blendMode) ? blendMode.value : blendMode,
+    blendMode: isAnimatedProperty(blendMode) ? interpolateKeyframes(blendMode, currentTime) : blendMode,
     effects: layer.effects.map((effect) => ({
       id: effect.id,
       effectId: effect.effectId,

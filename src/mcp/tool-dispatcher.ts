@@ -13,11 +13,12 @@ import { McpToolsByName } from './tool-table.ts'
 const WAIT_FOR_EDITOR_MS = 10_000
 const LOOK_AGAIN_MS = 50
 
-const TEXT_FIELDS = 'textarea, [contenteditable="true"], input[type="text"], input:not([type])'
+const TEXT_FIELDS = 'textarea, input[type="text"], input:not([type])'
 
 /**
  * Many fields go with the selection or the composition: half of what is typed would be lost or end elsewhere, and the
- * next keys be taken for shortcuts. Those of dialogs stay, and so do the searches of panels.
+ * next keys be taken for shortcuts. Those of dialogs stay, and so do the searches of panels. Formulas open an undo step
+ * with the first letter, so that a caret which only rests there holds up nobody.
  */
 function isUserTyping(): boolean {
   const field = typeof document !== 'undefined' && document.hasFocus() ? document.activeElement : null

@@ -27,3 +27,17 @@ it('a picture that is drawn in its own size has its pixels on those of the buffe
     expect([rect.x <= 380, rect.y <= 83, rect.x + rect.w >= 680, rect.y + rect.h >= 193]).not.toContain(false)
   }
 })
+
+it('next to nothing is painted of a picture beside the frame, until some of it comes into view', () => {
+  const whole = { width: 64, height: 64, origin: { x: 32, y: 32 } }
+  const seenFrom = (x: number) => ({ minX: x, maxX: x + 100, minY: -30, maxY: 30 })
+  for (const grid of [{ scale: 0.3 }, { scale: 1 }, { scale: 34.6, offset: { x: 0.4, y: 0.7 } }]) {
+    const beside = new PaintedPart(whole, seenFrom(40), grid)
+    expect(Math.max(beside.rect.w, beside.rect.h) * grid.scale).toBeLessThanOrEqual(2)
+    expect([200, 33, 31, -20, -131, -133].map((x) => beside.shows(seenFrom(x)))).toEqual([
+      ...[true, true, false, false, false, true],
+    ])
+    const inView = new PaintedPart(whole, seenFrom(-50), grid)
+    expect([200, 31, -131, -133].map((x) => inView.shows(seenFrom(x)))).toEqual([true, true, true, true])
+  }
+})

@@ -1,4 +1,4 @@
-import { type Bounds, moveBounds } from '../../../document/geometry/bounds.ts'
+import { type Bounds, intersectBounds, moveBounds } from '../../../document/geometry/bounds.ts'
 import type { Rect, Vec2 } from '../../../document/records/value-types.ts'
 import type { Canvas2D } from '../../content/raster/canvas-paths.ts'
 import { fittingScale, MAX_RASTER_SIZE, prepareRaster, type resetCanvas } from '../../content/raster/raster-canvas.ts'
@@ -17,24 +17,33 @@ interface WholePicture {
   origin: Vec2
 }
 
+function isAnySeen({ width, height, origin }: WholePicture, seen: Bounds): boolean {
+  const inPicture = moveBounds(seen, origin.x, origin.y)
+  return intersectBounds(inPicture, { minX: 0, minY: 0, maxX: width, maxY: height }) !== null
+}
+
 /**
- * What is painted of a layer's picture, in layer pixels: all of it, or of one that is too long for a raster only what
- * is seen and some room round that.
+ * What is painted of a layer's picture, in layer pixels: all of it, of one that is too long for a raster only what is
+ * seen and some room round that, and of one that lies beside the frame next to nothing.
  */
 export class PaintedPart {
   /** From the picture's corner. */
   readonly rect: Rect
   /** Pixels of the raster per layer pixel. */
   readonly scale: number
+  readonly isSeen: boolean
   readonly #whole: WholePicture
 
   /** `seen`: at least what the frame shows of the layer, from its origin. */
   constructor(whole: WholePicture, seen: Bounds, { scale: wantedScale, offset }: PixelGrid) {
     const { minX, minY, maxX, maxY } = moveBounds(seen, whole.origin.x, whole.origin.y)
+    const isSeen = isAnySeen(whole, seen)
+    const pixel = 1 / wantedScale
     // The pixels at both ends may reach beyond the picture.
     const longest = (MAX_RASTER_SIZE - 1) / wantedScale
     const fits = Math.max(whole.width, whole.height) <= longest
     const sizeWith = (room: number) => {
+      if (!isSeen) return { width: Math.min(whole.width, pixel), height: Math.min(whole.height, pixel) }
       if (fits) return { width: whole.width, height: whole.height }
       const lengthOf = (seenLength: number, length: number) =>
         Math.min(length, Math.max(LEAST_ROOM_TO_MOVE * seenLength, Math.min(longest, room * seenLength)))
@@ -65,12 +74,14 @@ export class PaintedPart {
     const [x, w] = spanOf((minX + maxX) / 2, width, whole.width, corner?.x)
     const [y, h] = spanOf((minY + maxY) / 2, height, whole.height, corner?.y)
     this.#whole = whole
+    this.isSeen = isSeen
     this.scale = scale
     this.rect = { x, y, w, h }
   }
 
   /** Whether it will do for a frame that shows this of the layer. */
   shows(seen: Bounds): boolean {
+    if (!isAnySeen(this.#whole, seen)) return true
     const { rect } = this
     const { origin, width, height } = this.#whole
     const { minX, minY, maxX, maxY } = moveBounds(seen, origin.x, origin.y)

@@ -81,6 +81,20 @@ describe('spatial curves', () => {
   })
 
   it.each([
+    ['long and short tangents', { x: 0, y: -300 }, { x: -40, y: -100 }],
+    ['one tangent', { x: 500, y: -300 }, undefined],
+    ['a loop', { x: 900, y: -300 }, { x: -900, y: -300 }],
+  ])('are travelled in steps of one length, also with %s', (_shape, spatialOut, spatialIn) => {
+    const curve = keyed(
+      { time: 0, value: { x: 0, y: 0 }, spatialOut },
+      { time: 10, value: { x: 400, y: 0 }, spatialIn },
+    )
+    const places = Array.from({ length: 251 }, (_, frame) => interpolateKeyframes(curve, frame / 25) as Vec2)
+    const steps = places.slice(1).map(({ x, y }, i) => Math.hypot(x - places[i]!.x, y - places[i]!.y))
+    expect(Math.max(...steps) / Math.min(...steps)).toBeLessThan(1.01)
+  })
+
+  it.each([
     ['on both sides', { x: 0, y: -300 }, { x: -40, y: -100 }],
     ['where it leaves', { x: 0, y: -300 }, undefined],
     ['where it arrives', undefined, { x: 40, y: -100 }],

@@ -8,7 +8,7 @@ const SAMPLES = 32
 interface ArcLengths {
   /** The twelve control coordinates that the table was built for. */
   controls: Float64Array
-  /** The fraction of the length that is passed at each sample. */
+  /** The length that is passed at each sample. */
   table: Float64Array
   length: number
 }
@@ -63,22 +63,29 @@ function coordinateAt(s: number, axis: number): number {
   )
 }
 
+/** The length that the cubic in `controls` passes for each step of its parameter. */
+function speedAt(s: number): number {
+  const r = 1 - s
+  let squares = 0
+  for (let axis = 0; axis < 3; axis++) {
+    const [a, b, c, d] = [controls[axis]!, controls[axis + 3]!, controls[axis + 6]!, controls[axis + 9]!]
+    const speed = 3 * (r * r * (b - a) + 2 * r * s * (c - b) + s * s * (d - c))
+    squares += speed * speed
+  }
+  return Math.sqrt(squares)
+}
+
+/** Of the cubic in `controls`, by Gauss's rule for three points: exact enough for what lies between two samples. */
+function lengthBetween(from: number, to: number): number {
+  const middle = (from + to) / 2
+  const way = ((to - from) / 2) * Math.sqrt(3 / 5)
+  return ((to - from) * (5 * speedAt(middle - way) + 8 * speedAt(middle) + 5 * speedAt(middle + way))) / 18
+}
+
 function measureArcLengths(): Omit<ArcLengths, 'controls'> {
   const table = new Float64Array(SAMPLES + 1)
-  let [x, y, z] = controls as unknown as [number, number, number]
-  let total = 0
-  for (let k = 1; k <= SAMPLES; k++) {
-    const nextX = coordinateAt(k / SAMPLES, 0)
-    const nextY = coordinateAt(k / SAMPLES, 1)
-    const nextZ = coordinateAt(k / SAMPLES, 2)
-    total += Math.hypot(nextX - x, nextY - y, nextZ - z)
-    table[k] = total
-    x = nextX
-    y = nextY
-    z = nextZ
-  }
-  for (let k = 1; k <= SAMPLES; k++) table[k] = total > 1e-9 ? table[k]! / total : k / SAMPLES
-  return { table, length: total }
+  for (let k = 1; k <= SAMPLES; k++) table[k] = table[k - 1]! + lengthBetween((k - 1) / SAMPLES, k / SAMPLES)
+  return { table, length: table[SAMPLES]! }
 }
 
 function arcLengthsOf(left: Keyframe): ArcLengths {
@@ -93,17 +100,36 @@ function arcLengthsOf(left: Keyframe): ArcLengths {
   return measured
 }
 
-/** The curve parameter at which the fraction `e` of the length is passed. */
-function parameterAtLength(table: Float64Array, e: number): number {
+const NEWTON_STEPS = 4
+
+/** The parameter of the cubic in `controls` at which the fraction `e` of its length is passed. */
+function parameterAtLength({ table, length }: ArcLengths, e: number): number {
+  if (e <= 0 || e >= 1 || length <= 1e-9) return e
+  const wanted = e * length
   let low = 0
   let high = SAMPLES
   while (high - low > 1) {
     const middle = (low + high) >> 1
-    if (table[middle]! <= e) low = middle
+    if (table[middle]! <= wanted) low = middle
     else high = middle
   }
   const step = table[high]! - table[low]!
-  return (low + (step > 1e-12 ? (e - table[low]!) / step : 0)) / SAMPLES
+  const start = low / SAMPLES
+  let s = (low + (step > 1e-12 ? (wanted - table[low]!) / step : 0)) / SAMPLES
+  // Between two samples the speed changes, too: what moves evenly would be seen to stutter.
+  for (let k = 0; k < NEWTON_STEPS; k++) {
+    const speed = speedAt(s)
+    const missing = wanted - table[low]! - lengthBetween(start, s)
+    if (speed <= 1e-9 || Math.abs(missing) < 1e-9 * length) break
+    s = Math.min(high / SAMPLES, Math.max(start, s + missing / speed))
+  }
+  return s
+}
+
+/** How far along the curve between two keys the fraction `e` of its length is passed, as the curve's parameter. */
+export function spatialParameter(left: Keyframe, right: Keyframe, e: number): number {
+  readControls(left, right)
+  return parameterAtLength(arcLengthsOf(left), e)
 }
 
 /** The point of `controls` that shows which way the curve leaves its end: tangents without a length tell nothing. */
@@ -130,13 +156,13 @@ function pointBeyond(e: number, length: number): [x: number, y: number, z: numbe
 export function spatialBezierValue(left: Keyframe, right: Keyframe, e: number): Vector {
   if (!isSpatialSegment(left, right)) return lerpVectors(left.value as Vector, right.value as Vector, e)
   readControls(left, right)
-  const { table, length } = arcLengthsOf(left)
+  const lengths = arcLengthsOf(left)
   const is3D = isVec3(left.value) || isVec3(right.value) || isVec3(left.spatialOut) || isVec3(right.spatialIn)
   if (e < 0 || e > 1) {
-    const [x, y, z] = pointBeyond(e, length)
+    const [x, y, z] = pointBeyond(e, lengths.length)
     return is3D ? { x, y, z } : { x, y }
   }
-  const s = parameterAtLength(table, e)
+  const s = parameterAtLength(lengths, e)
   const x = coordinateAt(s, 0)
   const y = coordinateAt(s, 1)
   return is3D ? { x, y, z: coordinateAt(s, 2) } : { x, y }

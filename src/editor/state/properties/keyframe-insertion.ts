@@ -6,14 +6,8 @@ import {
   LINEAR_OUT_HANDLE,
 } from '../../../document/evaluation/ease-curve.ts'
 import { channelsOf, interpolateKeyframesForPath } from '../../../document/evaluation/keyframe-interpolation.ts'
-import { isSpatialSegment } from '../../../document/evaluation/spatial-curve.ts'
-import {
-  addVectors,
-  isVector,
-  lerpVectors,
-  subtractVectors,
-  vectorDistance,
-} from '../../../document/geometry/vectors.ts'
+import { isSpatialSegment, spatialParameter } from '../../../document/evaluation/spatial-curve.ts'
+import { addVectors, isVector, lerpVectors, subtractVectors } from '../../../document/geometry/vectors.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import type { EaseHandle, Keyframe } from '../../../document/records/property-types.ts'
 import type { PropertyValue, Vector } from '../../../document/records/value-types.ts'
@@ -167,27 +161,6 @@ function divideCurve([a, b, c, d]: Curve, s: number) {
   return { l1, l2, middle: lerpVectors(l2, r1, s), r1, r2 }
 }
 
-/** Motion along a curve is timed by its length, measured over the same steps as when it is played. */
-function parameterAtLength(curve: Curve, fraction: number): number {
-  if (fraction <= 0 || fraction >= 1) return fraction
-  const steps = 32
-  const lengths = [0]
-  let previous = curve[0]
-  for (let k = 1; k <= steps; k++) {
-    const point = divideCurve(curve, k / steps).middle
-    lengths.push(lengths[k - 1]! + vectorDistance(previous, point))
-    previous = point
-  }
-  const wanted = fraction * lengths[steps]!
-  const k = Math.max(
-    1,
-    lengths.findIndex((length) => length > wanted),
-  )
-  const before = lengths[k - 1]!
-  const step = lengths[k]! - before
-  return (k - 1 + (step > 0 ? (wanted - before) / step : 0)) / steps
-}
-
 /** The two new halves of a curved way lie on the old one. */
 function splitMotionPath(split: SplitSegment, left: Keyframe, right: Keyframe, progress: number) {
   const from = left.value
@@ -196,7 +169,7 @@ function splitMotionPath(split: SplitSegment, left: Keyframe, right: Keyframe, p
   const firstControl = left.spatialOut ? addVectors(from, left.spatialOut) : from
   const secondControl = right.spatialIn ? addVectors(to, right.spatialIn) : to
   const curve: Curve = [from, firstControl, secondControl, to]
-  const { l1, l2, middle, r1, r2 } = divideCurve(curve, parameterAtLength(curve, progress))
+  const { l1, l2, middle, r1, r2 } = divideCurve(curve, spatialParameter(left, right, progress))
   // Channels with a timing of their own leave the curve; their value is right already.
   if (!split.key.channelHandles) split.key.value = middle
   split.key.spatialIn = subtractVectors(l2, middle)

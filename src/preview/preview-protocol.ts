@@ -1,3 +1,4 @@
+import type { SvgPart } from '../render/compositor/raster/svg-rasterizer.ts'
 import type { Project, SequenceInfo, WorkArea } from '../document/records/document-types.ts'
 import type { Vec2 } from '../document/records/value-types.ts'
 import type { FloatImage, FrameFlowOptions } from '../render/compositor/engine/video-source-types.ts'
@@ -85,7 +86,7 @@ export type MediaRequest =
       reuseSequence?: boolean
       stamp?: number
     }
-  | { kind: 'svg'; blob: Blob; hiRes: boolean }
+  | { kind: 'svg'; blob: Blob; hiRes: boolean; part?: SvgPart }
   | { kind: 'analysis'; request: AudioRequest }
 
 export type MediaResult =

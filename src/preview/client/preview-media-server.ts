@@ -111,8 +111,8 @@ function copyFrame(source: DrawableSource): Promise<ImageBitmap> | VideoFrame {
   return createImageBitmap(source, { premultiplyAlpha: 'premultiply' })
 }
 
-async function svgPicture({ blob, hiRes }: Extract<MediaRequest, { kind: 'svg' }>): Promise<MediaResult> {
-  const { canvas, width, height } = await rasterizeSvgImage(blob, hiRes)
+async function svgPicture({ blob, hiRes, part }: Extract<MediaRequest, { kind: 'svg' }>): Promise<MediaResult> {
+  const { canvas, width, height } = await rasterizeSvgImage(blob, hiRes, part)
   return { kind: 'svg', canvas: await createImageBitmap(canvas, { premultiplyAlpha: 'premultiply' }), width, height }
 }
 

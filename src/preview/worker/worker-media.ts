@@ -14,7 +14,7 @@ export function installWorkerMedia(media: MediaRequestClient, project: () => Pro
   setLutFilesProvider(() => project()?.lutFiles)
   setVideoSourceLoader(async () => () => new VideoFrameProxy(media))
   setExrLoader(async (url) => (await import('../../media/exr/load-exr-image.ts')).loadExrImage(url))
-  setSvgRasterizer((blob, hiRes) => media.request({ kind: 'svg', blob, hiRes }))
+  setSvgRasterizer((blob, hiRes, part) => media.request({ kind: 'svg', blob, hiRes, ...(part && { part }) }))
   setAudioDecoder(async (request) => (await media.request({ kind: 'analysis', request })).data)
   registerBuiltinFonts()
 }

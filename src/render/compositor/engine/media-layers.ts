@@ -7,8 +7,8 @@ import { containsPixels } from '../../gpu/pixel-rect.ts'
 import { setTextureFilter } from '../../gpu/texture-filter.ts'
 import type { Drawing } from '../passes/drawing.ts'
 import { texturedDrawing, alignedDrawing } from '../passes/textured-passes.ts'
-import type { MediaTexture, Loadable, ImageRaster } from '../raster/raster-types.ts'
-import { bufferMatrix, inverseForPass, opaqueFootprint, alignedCorner, quadOf } from './buffer-space.ts'
+import type { ContentRaster, MediaTexture, Loadable, ImageRaster } from '../raster/raster-types.ts'
+import { bufferMatrix, inverseForPass, opaqueFootprint, alignedCorner, quadOf, seenBounds } from './buffer-space.ts'
 import { contentDrawing, readyRaster } from './content-drawing.ts'
 import type { EngineContext } from './engine-context.ts'
 import { rasterKey } from './layer-space.ts'
@@ -42,9 +42,28 @@ export function imageLayerDrawing(engine: EngineContext, job: LayerJob): Drawing
   const { state } = job
   const image = readyRaster(engine, imageOf(engine, state))
   if (!image) return null
-  const isNearest = !assetOf(engine, state)?.vector && state.layer.rasterize === false
+  const asset = assetOf(engine, state)
+  const sharper = asset?.vector && state.layer.continuousRaster ? enlargedVector(engine, job, asset, image) : null
+  if (sharper) return contentDrawing(engine, job, sharper)
+  const isNearest = !asset?.vector && state.layer.rasterize === false
   const { width, height } = image
   return mediaDrawing(engine, job, image, { width, height, isNearest, isLinear: needsGamma(engine, image.isLinear) })
+}
+
+/** What is seen of a vector image, where its picture has too few pixels for the size in which it is seen. */
+function enlargedVector(engine: EngineContext, job: LayerJob, asset: Asset, image: ImageRaster): ContentRaster | null {
+  const { width, height, texels } = image
+  const { scale } = outlineGrid(engine, job)
+  if (!asset.objectUrl || scale <= texels.width / width) return null
+  const { raster, isExact } = engine.parts.images.vectorParts.get({
+    key: rasterKey(engine, job.state),
+    url: asset.objectUrl,
+    ...{ width, height, scale },
+    seen: seenBounds(engine.scope, job.state.matrix),
+    onReady: () => engine.onSourceReady?.(),
+  })
+  if (!isExact) engine.frameIncomplete = true
+  return raster
 }
 
 export function videoLayerDrawing(engine: EngineContext, job: LayerJob): Drawing | null {

@@ -1,6 +1,6 @@
 import { uploadFloatTexture, uploadImageTexture } from '../../gpu/texture-uploads.ts'
 import { withoutSrgbGamma } from './png-gamma.ts'
-import { rasterizeSvgImage } from './svg-rasterizer.ts'
+import { rasterizeSvgImage, type SvgPart } from './svg-rasterizer.ts'
 
 /** A decoded EXR picture: linear light, four floats a pixel, the top row first. */
 interface ExrPicture {
@@ -104,6 +104,12 @@ async function decodeRaster(blob: Blob, maxSide: number): Promise<DecodedImage> 
   } finally {
     bitmap.close()
   }
+}
+
+/** A part of a vector image, which the caller closes. */
+export async function decodeVectorPart(url: string, part: SvgPart): Promise<Pick<DecodedImage, 'upload' | 'close'>> {
+  const { canvas } = await rasterizeSvgImage(await fetchBlob(url), false, part)
+  return { upload: (gl, texture) => uploadImageTexture(gl, texture, canvas), close: () => closePicture(canvas) }
 }
 
 interface DecodeOptions {

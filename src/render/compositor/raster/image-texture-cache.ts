@@ -4,6 +4,7 @@ import { createLinearTexture } from '../../gpu/render-target.ts'
 import { currentFrame } from '../../gpu/texture-retention.ts'
 import { type DecodedImage, decodeImage } from './image-decoding.ts'
 import type { ImageRaster, ImageRasters, ImageRequest, Loadable } from './raster-types.ts'
+import { VectorParts } from './vector-parts.ts'
 
 const MAX_SIDE = 8192
 /** With more than this, pictures go that no frame has shown for a while: projects have more photos than GPUs have room. */
@@ -20,6 +21,7 @@ interface CachedImage extends ImageRaster {
 
 /** The pictures of image assets: decoded once and kept while there is room and the document has them. */
 export class ImageTextureCache implements ImageRasters {
+  readonly vectorParts: VectorParts
   readonly #gl: WebGL2RenderingContext
   readonly #mostBytes: number
   readonly #images = new Map<string, CachedImage>()
@@ -33,6 +35,10 @@ export class ImageTextureCache implements ImageRasters {
   constructor(gl: WebGL2RenderingContext, mostBytes = MOST_BYTES) {
     this.#gl = gl
     this.#mostBytes = mostBytes
+    this.vectorParts = new VectorParts(gl, (load) => {
+      this.#newLoads.add(load)
+      void load.finally(() => this.#newLoads.delete(load))
+    })
   }
 
   get(request: ImageRequest): Loadable<ImageRaster> {
@@ -162,5 +168,6 @@ export class ImageTextureCache implements ImageRasters {
 
   clear(): void {
     for (const id of this.assetIds()) this.evict(id)
+    this.vectorParts.clear()
   }
 }

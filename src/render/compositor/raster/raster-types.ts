@@ -123,8 +123,23 @@ export interface ImageRequest {
   onReady: () => void
 }
 
+export interface VectorPartRequest {
+  /** Of the layer that shows it. */
+  key: string
+  url: string
+  width: number
+  height: number
+  /** Pixels per layer pixel. */
+  scale: number
+  /** What the frame shows of the layer, from its origin. */
+  seen: Bounds
+  onReady: () => void
+}
+
 export interface ImageRasters extends RasterCache {
   get(request: ImageRequest): Loadable<ImageRaster>
+  /** What is seen of a vector image, in the size in which it is seen. */
+  readonly vectorParts: { get(request: VectorPartRequest): { raster: ContentRaster | null; isExact: boolean } }
   /** Settles when the loads begun since it was last called have ended; undefined when there are none. */
   newLoads(): Promise<unknown> | undefined
   /** Drops the images of all other assets. Should undo bring one back, it is decoded again. */

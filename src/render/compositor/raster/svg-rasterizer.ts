@@ -1,4 +1,5 @@
 import { bytesToBase64 } from '../../../base/base64.ts'
+import type { Rect } from '../../../document/records/value-types.ts'
 
 interface SvgRaster {
   /** Belongs to the caller, who closes an image bitmap after use. */
@@ -8,7 +9,14 @@ interface SvgRaster {
   height: number
 }
 
-type SvgRasterizer = (blob: Blob, isHighResolution: boolean) => Promise<SvgRaster>
+/** A part of a drawing in the size in which it is seen. */
+export interface SvgPart {
+  /** In pixels of the drawing, from its corner. */
+  rect: Rect
+  scale: number
+}
+
+type SvgRasterizer = (blob: Blob, isHighResolution: boolean, part?: SvgPart) => Promise<SvgRaster>
 
 /** What is needed of the page's image element, which workers lack. */
 interface ImageElement {
@@ -23,7 +31,7 @@ interface ImageElement {
 /** Up to here drawings are enlarged, and beyond twice as much they are reduced. */
 const MAX_SIDE = 4096
 
-async function rasterizeInPage(blob: Blob, isHighResolution: boolean): Promise<SvgRaster> {
+async function rasterizeInPage(blob: Blob, isHighResolution: boolean, part?: SvgPart): Promise<SvgRaster> {
   const { Image } = globalThis as unknown as { Image?: new () => ImageElement }
   if (!Image) throw new Error('SVG images can only be drawn with the help of the page.')
   // An image element never runs scripts and loads nothing else.
@@ -34,11 +42,13 @@ async function rasterizeInPage(blob: Blob, isHighResolution: boolean): Promise<S
   const width = image.naturalWidth || image.width
   const height = image.naturalHeight || image.height
   const fitting = MAX_SIDE / Math.max(1, width, height)
-  const scale = Math.max(Math.min(1, 2 * fitting), Math.min(isHighResolution ? 16 : 4, fitting))
-  const canvas = new OffscreenCanvas(Math.max(1, Math.round(width * scale)), Math.max(1, Math.round(height * scale)))
+  const wholeScale = Math.max(Math.min(1, 2 * fitting), Math.min(isHighResolution ? 16 : 4, fitting))
+  const { rect, scale } = part ?? { rect: { x: 0, y: 0, w: width, h: height }, scale: wholeScale }
+  const canvas = new OffscreenCanvas(Math.max(1, Math.round(rect.w * scale)), Math.max(1, Math.round(rect.h * scale)))
   const context = canvas.getContext('2d')
   if (!context) throw new Error('Failed to create 2d context for SVG rasterization')
-  context.drawImage(image as unknown as ImageBitmap, 0, 0, canvas.width, canvas.height)
+  context.scale(canvas.width / rect.w, canvas.height / rect.h)
+  context.drawImage(image as unknown as ImageBitmap, -rect.x, -rect.y, width, height)
   return { canvas, width: Math.max(1, width), height: Math.max(1, height) }
 }
 
@@ -50,6 +60,6 @@ export function setSvgRasterizer(rasterizer: SvgRasterizer): void {
 }
 
 /** An SVG image as pixels, four times as large as it is, or sixteen times, as far as that makes sense. */
-export function rasterizeSvgImage(blob: Blob, isHighResolution = false): Promise<SvgRaster> {
-  return rasterize(blob, isHighResolution)
+export function rasterizeSvgImage(blob: Blob, isHighResolution = false, part?: SvgPart): Promise<SvgRaster> {
+  return rasterize(blob, isHighResolution, part)
 }

@@ -143,6 +143,38 @@ const DOCUMENTS: Record<string, [PsdLayer[], Paint[]]> = {
     [patch('red', BOX), { ...patch('lime', [20, 2, 25, 10]), clipping: true }],
     [fill('red', BOX), fill('lime', [20, 6, 9, 6])],
   ],
+  'paint clipped to a translucent shape': [
+    [patch('#ffffff80', BOX), { ...patch('black', WHOLE), clipping: true }],
+    [fill('#00000080', BOX)],
+  ],
+  'paint clipped to a multiplied shape with a shadow': [
+    [
+      {
+        ...patch('white', BOX),
+        blendMode: 'multiply',
+        effects: { dropShadow: [{ ...shadow, angle: 90, distance: pixelsOf(5) }] },
+      },
+      { ...patch('lime', WHOLE), clipping: true },
+    ],
+    [fill('black', [8, 21, 21, 5]), fill('lime', BOX, 'multiply')],
+  ],
+  'paint clipped to a translucent group': [
+    [
+      { opacity: 0.5, children: [patch('red', BOX)] },
+      { ...patch('lime', WHOLE), clipping: true },
+    ],
+    [fill('#00ff0080', BOX)],
+  ],
+  'the shadow of a masked group': [
+    [
+      {
+        children: [patch('red', WHOLE)],
+        mask: { ...patch('white', BOX), defaultColor: 0 },
+        effects: { dropShadow: [{ ...shadow, angle: 90, distance: pixelsOf(5) }] },
+      },
+    ],
+    [fill('black', [8, 11, 21, 15]), fill('red', BOX)],
+  ],
   'a clipped adjustment': [
     [patch('red', BOX), { adjustment: { type: 'invert' }, clipping: true }],
     [fill('cyan', BOX)],
@@ -282,7 +314,7 @@ describe('a Photoshop document', () => {
     const children = Object.values(DOCUMENTS).flatMap(([layers]) => layers)
     await importPsd(psdFile({ children }), 'basic')
     expect(shown()?.message).toContain(
-      'skipped 3 layer styles, 5 adjustment layers, 3 masks, 2 clipping relationships.',
+      'skipped 5 layer styles, 5 adjustment layers, 4 masks, 5 clipping relationships.',
     )
     expect(comp().layers.flatMap(({ effects }) => effects)).toEqual([])
   })

@@ -1,6 +1,7 @@
 import { getLayerImageData, type Layer, type Psd } from 'ag-psd'
 import { clamp } from '../../base/clamp.ts'
 import { mapPsdAdjustment } from './psd-adjustments.ts'
+import { groupClippedLayers } from './psd-clipping.ts'
 import { layerDifferences } from './psd-differences.ts'
 import { applyPsdMasks, hasEnabledMask, hasFeatheredMask } from './psd-masks.ts'
 import { encodePngBitmap, placePixels, type PlacedPixels } from './psd-pixels.ts'
@@ -49,7 +50,7 @@ export class PsdLayerConverter {
       delete layer.rawData
       this.#options.onLayerDone(++this.#finishedCount)
     }
-    return records
+    return groupClippedLayers(records)
   }
 
   async #convert(layer: Layer): Promise<PsdLayerRecord> {

@@ -52,7 +52,7 @@ function buildLayers(records: readonly PsdLayerRecord[], building: Building): La
     if (!record.clipping) base = layer
     if (!layer) continue
     if (record.clipping) clipTo(base, layer, building.notes)
-    if (record.mask) layers.push(buildMaskLayer(layer, record.mask, building.items))
+    if (record.mask) layers.push(buildMaskLayer(layer, record.mask, building))
     layers.push(layer)
   }
   return layers.reverse()
@@ -83,11 +83,13 @@ function buildLayer(record: PsdLayerRecord, building: Building): Layer | null {
   return layer
 }
 
-function buildMaskLayer(layer: Layer, bitmap: PsdBitmap, items: LayeredImport): Layer {
+function buildMaskLayer(layer: Layer, bitmap: PsdBitmap, { items, notes }: Building): Layer {
   const mask = pictureLayer(items, `${layer.name} Mask`, bitmap)
   const [own, parent] = [mask.transform.position.value, layer.transform.position.value]
   mask.transform.position = staticProperty({ x: own.x - parent.x, y: own.y - parent.y })
-  layer.matteLayerId = mask.id
+  // A matte would also cut off the shadow that the masked layer throws.
+  if (layer.effects.length > 0 && !layer.adjustment) stencilBy(mask.id, layer, notes)
+  else layer.matteLayerId = mask.id
   return { ...mask, visible: false, locked: true, labelColor: SLATE_LABEL_COLOR, parentId: layer.id }
 }
 
@@ -98,13 +100,16 @@ function clipTo(base: Layer | null, layer: Layer, notes: Set<string>) {
     return
   }
   // A stencil sees its layer without the matte.
-  for (const stencilLayer of base.matteLayerId ? [base.matteLayerId, base.id] : [base.id]) {
-    addEffect(layer, { effectId: 'stencil', params: { stencilLayer, channel: ALPHA_CHANNEL } }, 'unshift', notes)
-  }
+  for (const id of base.matteLayerId ? [base.matteLayerId, base.id] : [base.id]) stencilBy(id, layer, notes)
   delete layer.continuousRaster
   if (base.transform.opacity.value !== 100 || base.effects.length > 0) {
     notes.add(`${layer.name}: clipping against a partially opaque or styled base may differ from Photoshop.`)
   }
+}
+
+/** Shows the layer only where the other is. */
+function stencilBy(stencilLayer: string, layer: Layer, notes: Set<string>) {
+  addEffect(layer, { effectId: 'stencil', params: { stencilLayer, channel: ALPHA_CHANNEL } }, 'unshift', notes)
 }
 
 function addEffect(layer: Layer, effect: ImportedEffect, place: 'push' | 'unshift', notes: Set<string>) {

@@ -149,6 +149,11 @@ describe('with motion blur, a view that comes at once', () => {
   }
   const moved = transformed(still(), { position: jump({ x: 4, y: 2 }, { x: 9, y: 2 }) })
   const ownCamera = [camera(), card()]
+  const byFormula = (places: string) => {
+    const formula = { id: 'formula', type: 'formula', expression: `time < ${jumpAt} ? ${places}` }
+    return { ...staticProperty<Vector>({ x: 4, y: 2, z: 0 }), modifiers: [formula] } as AnimatedProperty<Vector>
+  }
+  const otherPlace = { ...rig(staticProperty<Vector>({ x: 9, y: 2, z: -9 })), name: 'rig', threeD: true }
 
   it.each<[string, { layers: Layer[]; group?: Composition }]>([
     ['the first frame of a camera', { layers: ownCamera }],
@@ -160,6 +165,14 @@ describe('with motion blur, a view that comes at once', () => {
       { layers: [camera({ position: jump({ x: 4, y: 2, z: -20 }, { x: 9, y: 2, z: -9 }) }), card()] },
     ],
     ['a cut of what carries the camera', { layers: [camera({}, { parentId: 'rig' }), card(), rig(ahead)] }],
+    [
+      'a layer that a formula puts elsewhere',
+      { layers: [transformed(still(), { position: byFormula('[4, 2] : [9, 2]') })] },
+    ],
+    [
+      'a cut to another place that the camera follows',
+      { layers: [camera({ position: byFormula('[4, 2, -20] : thisComp.layer("rig").position') }), card(), otherPlace] },
+    ],
     ['a jump in a nested composition', inGroup({}, [moved])],
     ['a jump in a composition drawn as part of this one', inGroup({ continuousRaster: true }, [moved])],
     ['a jump of such a composition', inGroup({ continuousRaster: true, motionBlur: true }, [still()], aside)],

@@ -1,4 +1,4 @@
-import { piecesOf } from '../../document/evaluation/cut-sounds.ts'
+import { piecesOf } from '../../document/evaluation/cut-pieces.ts'
 import { EffectRegistry } from '../../document/effects/effect-registry.ts'
 import { isContinuousRasterPrecomp } from '../../document/geometry/draw-rules.ts'
 import type { Asset, Composition, Project } from '../../document/records/document-types.ts'

@@ -6,7 +6,7 @@ import type { Layer } from '../../records/layer-types.ts'
 import type { AnimatedProperty, AudioModifier } from '../../records/property-types.ts'
 import { mediumOf } from '../../records/value-predicates.ts'
 import type { PropertyValue, Vec3 } from '../../records/value-types.ts'
-import { heardPieceOf, piecesOf } from '../cut-sounds.ts'
+import { activePieceOf, piecesOf } from '../cut-pieces.ts'
 import { type EvaluationContext, evaluationHooks, evaluationStatus } from '../evaluation-context.ts'
 import { interpolateKeyframes } from '../keyframe-interpolation.ts'
 import { type Evaluate, layerVolumeGain } from '../layer-volume.ts'
@@ -40,7 +40,7 @@ export function applyAudioLevel(
   const sourceOf = (layer: Layer) => audioSourceOf(layer, asset, context, evaluate)
   const level = modifier.additive
     ? accumulatedLevel(t, modifier, piecesOf(named, comp.layers).map(sourceOf), startOf(named, context), comp)
-    : levelNow(t, modifier, sourceOf(heardPieceOf(named, comp.layers, t)))
+    : levelNow(t, modifier, sourceOf(activePieceOf(named, comp.layers, t)))
   return level === SILENCE ? value : addAmounts(value, modifier.axis, level.x, level.y, level.z)
 }
 

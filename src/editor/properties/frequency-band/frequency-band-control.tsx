@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useRef, useState, type PointerEvent } from 'react'
-import { heardPieceOf } from '../../../document/evaluation/cut-sounds.ts'
+import { activePieceOf } from '../../../document/evaluation/cut-pieces.ts'
 import { evaluateProperty } from '../../../document/evaluation/evaluate-property.ts'
 import { makeEvaluationContext } from '../../../document/evaluation/evaluation-context.ts'
 import { layerVolumeGain } from '../../../document/evaluation/layer-volume.ts'
@@ -21,7 +21,7 @@ function soundOf(layerId: string | null): HeardSound | 'pending' | null {
   const comp = getActiveComp(project)
   const named = findLayer(comp, layerId)
   if (!comp || !named) return null
-  const layer = heardPieceOf(named, comp.layers, currentTime)
+  const layer = activePieceOf(named, comp.layers, currentTime)
   const medium = mediumOf(layer)
   const asset = medium && project.assets.find(({ id }) => id === medium.assetId)
   const context = makeEvaluationContext(comp)

@@ -1,7 +1,6 @@
 import { generateId } from '../../../base/ids.ts'
 import { staticProperty } from '../../../document/layers/layer-factory.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
-import { mediumOf } from '../../../document/records/value-predicates.ts'
 import type { Layer, Marker } from '../../../document/records/layer-types.ts'
 import { isCameraLayer } from '../../../document/records/three-d-switch.ts'
 import { asNumber } from '../../../render/effects/catalogue/param-values.ts'
@@ -118,20 +117,22 @@ function splitLayers(layerIds: readonly string[], time: number): void {
     for (const { id } of sources) {
       const layer = findLayer(comp, id)!
       layer.outPoint = time
-      if (mediumOf(layer)) layer.cutGroup ??= generateId('cut')
+      layer.cutGroup ??= generateId('cut')
       if (layer.markers?.some((marker) => marker.time >= time)) {
         layer.markers = plainRecord(layer.markers).filter((marker) => marker.time < time)
       }
     }
     const copies = copyLayersAsNew(sources)
-    // Layers that begin after the cut would find no matte, map or sound in the first half. Parents serve at any time.
-    const toLaterHalf: MapId = (id, _, use) => (use !== 'parent' && copies.newIds.get(id)) || id
+    // Layers that begin after the cut would find no matte, map or sound in the first half. A parent serves at any time:
+    // they stay with it, unless the cut was meant for them, too, as one through the whole film.
     for (const layer of comp.layers) {
-      if (layer.inPoint >= time - EDGE_TOLERANCE) mapLayerReferences(layer, toLaterHalf)
+      if (layer.inPoint < time - EDGE_TOLERANCE) continue
+      const isMeant = layerIds.includes(layer.id)
+      const toLaterHalf: MapId = (id, _, use) => ((isMeant || use !== 'parent') && copies.newIds.get(id)) || id
+      mapLayerReferences(layer, toLaterHalf)
     }
     insertCopies(draft, comp, sources, copies, (copy, source) => {
-      const { cutGroup } = findLayer(comp, source.id)!
-      if (cutGroup) copy.cutGroup = cutGroup
+      copy.cutGroup = findLayer(comp, source.id)!.cutGroup!
       keepHeardSums(copy, source, before, time)
       startAt(copy, time)
     })

@@ -1,5 +1,5 @@
 import { generateId } from '../../../base/ids.ts'
-import { piecesOf } from '../../../document/evaluation/cut-sounds.ts'
+import { piecesOf } from '../../../document/evaluation/cut-pieces.ts'
 import { createComposition, createLayer } from '../../../document/layers/layer-factory.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { Layer, Marker } from '../../../document/records/layer-types.ts'

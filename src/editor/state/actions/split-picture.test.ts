@@ -10,6 +10,7 @@ import { simulateParticles } from '../../../render/content/particles/simulation.
 import type { LayerJob } from '../../../render/content/raster/layer-job.ts'
 import { findComp } from '../document-lookups.ts'
 import { editorStore } from '../editor-store.ts'
+import { drawnLayers, firstDifference } from '../testing/drawn-layers.ts'
 import { addNamed, addSound, changeOfPicture, installEvaluation, modify, trackFilm } from '../testing/picture-trial.ts'
 import { activeComp, actions, layerNamed, openTestComp } from '../testing/test-store.ts'
 
@@ -44,6 +45,33 @@ it('keeps later halves together when the earlier ones go', () => {
     actions.removeLayers(earlier)
   }
   expect(changeOfPicture([2, 2.72, 3.96], tighten)).toBeNull()
+})
+
+it('takes a part out of a film, without a change before and after it', () => {
+  openTestComp([])
+  const carrier = addNamed('Carrier')
+  actions.addOrUpdateKeyframe(carrier, 'transform.position', 1, { x: 0, y: 0 })
+  actions.addOrUpdateKeyframe(carrier, 'transform.position', 9, { x: 500, y: 90 })
+  const follower = addNamed('Follower')
+  modify(follower, 'transform.position', 'formula', { expression: 'thisComp.layer("Carrier").transform.position' })
+  const title = addNamed('Title')
+  actions.setLayerParent(title, carrier)
+  actions.trimLayersToTime([title], 'in', 7)
+  const drawn = (times: number[]) => drawnLayers(editorStore.getState().project, 'comp', times)
+  const before = drawn([1, 2.5, 6, 8.2])
+  const cutAll = (time: number) => {
+    actions.splitLayers(
+      activeComp().layers.map(({ id }) => id),
+      time,
+    )
+    return activeComp().layers.filter(({ inPoint }) => inPoint >= time)
+  }
+  const middle = cutAll(3)
+  const later = cutAll(6)
+  const isTaken = ({ id }: Layer) => middle.some((layer) => layer.id === id) && !later.some((layer) => layer.id === id)
+  actions.removeLayers(middle.filter(isTaken).map(({ id }) => id))
+  actions.moveLayersInTime(later.map(({ id, inPoint }) => ({ id, targetIn: inPoint - 3 })))
+  expect(firstDifference(before, drawn([1, 2.5, 3, 5.2]), 1e-6)).toBeNull()
 })
 
 it('keeps the particles that are there at a cut, also when the later half is moved into a composition', () => {

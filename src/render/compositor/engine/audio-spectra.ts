@@ -1,4 +1,4 @@
-import { heardPieceOf } from '../../../document/evaluation/cut-sounds.ts'
+import { activePieceOf } from '../../../document/evaluation/cut-pieces.ts'
 import { averageAffineScale } from '../../../document/geometry/affine-2d.ts'
 import { mapPathAffine2D } from '../../../document/layers/shape-outlines.ts'
 import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
@@ -69,7 +69,7 @@ function bandLevels({ frame }: EngineContext, { state, comp, time }: LayerJob, p
   const owner = spliced?.comp ?? comp
   const named = findLayer(owner, typeof audioLayer === 'string' ? audioLayer : null)
   const ownTime = spliced ? spliced.remap(time) : time
-  const layer = named && heardPieceOf(named, owner.layers, ownTime)
+  const layer = named && activePieceOf(named, owner.layers, ownTime)
   const frequencies = params['frequency']
   return spectrumBandsOf(owner, layer, frame.assets, ownTime, {
     frequencies: isVec2(frequencies) ? frequencies : AUDIBLE,

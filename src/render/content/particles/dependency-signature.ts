@@ -1,5 +1,5 @@
 import { COLLISION_LAYER_PARAM, layerSlotValues } from '../../../document/effects/layer-slots.ts'
-import { piecesOf } from '../../../document/evaluation/cut-sounds.ts'
+import { piecesOf } from '../../../document/evaluation/cut-pieces.ts'
 import { evaluatedProject } from '../../../document/evaluation/evaluation-context.ts'
 import { intrinsicMediaSize, isMediaSizedLayer } from '../../../document/paths/path-guides.ts'
 import type { Composition } from '../../../document/records/document-types.ts'

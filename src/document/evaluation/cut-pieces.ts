@@ -13,8 +13,8 @@ export function piecesOf(layer: Layer, layers: readonly Layer[]): Layer[] {
   return layers.filter((other) => other === layer || isPieceOf(other, layer))
 }
 
-/** What is heard at a time by those who follow a layer's sound: they go on with the pieces that were cut from it. */
-export function heardPieceOf(layer: Layer, layers: readonly Layer[], t: number): Layer {
-  if (isLayerActiveAt(layer, t)) return layer
+/** What those who follow a layer find at a time: they go on with the pieces that were cut from it. */
+export function activePieceOf(layer: Layer, layers: readonly Layer[], t: number): Layer {
+  if (layer.cutGroup === undefined || isLayerActiveAt(layer, t)) return layer
   return layers.find((other) => isLayerActiveAt(other, t) && isPieceOf(other, layer)) ?? layer
 }

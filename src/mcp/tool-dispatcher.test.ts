@@ -172,6 +172,17 @@ it('makes one undo step of a call with many changes, and tells how many steps th
   expect(await call('update_layer', { layerId: 'Back', ...earlier })).toMatchObject(earlier)
 })
 
+it('leaves the work of the user in reach of undo, however much it does', async () => {
+  const before = project()
+  actions.renameLayer('Star', 'Sun')
+  for (let value = 0; value < 70; value++) await call('set_property', star('transform.opacity', { value }))
+  const done = project()
+  for (let step = 0; step < 71; step++) actions.undo()
+  expect(project()).toBe(before)
+  for (let step = 0; step < 71; step++) actions.redo()
+  expect(project()).toBe(done)
+})
+
 it('changes only the keyframe that is meant, whatever the user has selected', async () => {
   const opacity = (more: object = {}) => star('transform.opacity', more)
   await call('add_keyframe', opacity({ time: 0 }))

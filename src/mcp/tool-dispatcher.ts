@@ -4,7 +4,7 @@ import { showStatusMessage } from '../editor/services/feedback/status-message.ts
 import { useBootScreen } from '../editor/services/session/boot-screen.ts'
 import { isModalOpen, ModalGate } from '../editor/state/modal-gate.ts'
 import { isPreviewActive } from '../editor/state/previews.ts'
-import { isUndoBatchOpen, runInUndoBatch } from '../editor/state/undo-history.ts'
+import { isUndoBatchOpen, runAsClient, runInUndoBatch } from '../editor/state/undo-history.ts'
 import { checkToolArguments } from './check-tool-arguments.ts'
 import { McpRawResult, type McpTool, McpToolError, type McpToolResult, type ToolArguments } from './mcp-tool.ts'
 import { McpToolsByName } from './tool-table.ts'
@@ -53,7 +53,7 @@ async function edit(tool: McpTool, args: ToolArguments): Promise<unknown> {
     if (Date.now() >= limit) throw new McpToolError(`${reason} Nothing was changed; try again when that is finished.`)
     await new Promise((resolve) => setTimeout(resolve, LOOK_AGAIN_MS))
   }
-  const result = tool.ownsHistory ? tool.run(args) : runInUndoBatch(() => tool.run(args))
+  const result = tool.ownsHistory ? tool.run(args) : runAsClient(() => runInUndoBatch(() => tool.run(args)))
   showStatusMessage(`MCP: ${tool.title}`)
   return result
 }

@@ -6,17 +6,21 @@ import type { EditorStoreState } from './editor-store-types.ts'
 export type UndoSnapshot = Pick<EditorStoreState, 'project' | 'workAreas'>
 
 const MAX_UNDO_STEPS = 60
+/** Those of AI clients are counted apart: they make dozens in a minute, and the user's own before them stay in reach. */
+const MAX_CLIENT_STEPS = 500
 
 interface UndoStep extends UndoSnapshot {
   /** What could be redone before the step was made. */
-  redone?: readonly UndoSnapshot[]
+  redone?: readonly UndoStep[]
+  isByClient: boolean
 }
 
 const undoStack: UndoStep[] = []
-const redoStack: UndoSnapshot[] = []
+const redoStack: UndoStep[] = []
 let batchDepth = 0
 let isBatchRecorded = false
 let isSuppressed = false
+let isClientAtWork = false
 
 export function isRecordingSuppressed(): boolean {
   return isSuppressed
@@ -33,15 +37,26 @@ export function withoutRecording<Result>(change: () => Result): Result {
   }
 }
 
-function push(stack: UndoStep[], { project, workAreas }: UndoSnapshot, redone?: readonly UndoSnapshot[]) {
-  stack.push({ project, workAreas, redone })
-  if (stack.length > MAX_UNDO_STEPS) stack.shift()
+function push(stack: UndoStep[], step: UndoStep) {
+  stack.push(step)
+  const clientSteps = stack.filter(({ isByClient }) => isByClient).length
+  if (clientSteps > MAX_CLIENT_STEPS || stack.length - clientSteps > MAX_UNDO_STEPS) stack.shift()
+}
+
+/** Undo steps that `change` adds are those of an AI client. */
+export function runAsClient<Result>(change: () => Result): Result {
+  isClientAtWork = true
+  try {
+    return change()
+  } finally {
+    isClientAtWork = false
+  }
 }
 
 /** Adds an undo step that leads back to `before`. In a batch only the first one counts. */
-export function recordUndoSnapshot(before: UndoSnapshot): void {
+export function recordUndoSnapshot({ project, workAreas }: UndoSnapshot): void {
   if (isSuppressed || isBatchRecorded) return
-  push(undoStack, before, redoStack.splice(0))
+  push(undoStack, { project, workAreas, redone: redoStack.splice(0), isByClient: isClientAtWork })
   isBatchRecorded = batchDepth > 0
 }
 
@@ -61,9 +76,10 @@ export function jumpInHistory(
   const [from, to] = direction === 'undo' ? [undoStack, redoStack] : [redoStack, undoStack]
   const index = from.findLastIndex((step) => !isSameDocument(step, present))
   if (index < 0) return
-  withoutRecording(() => restore(from[index]!))
+  const step = from[index]!
+  withoutRecording(() => restore(step))
   from.length = index
-  push(to, present)
+  push(to, { project: present.project, workAreas: present.workAreas, isByClient: step.isByClient })
   isBatchRecorded = false
 }
 
@@ -83,7 +99,7 @@ export function usedAssets(present: Project): Map<string, Asset> {
 
 /** The newest steps first. */
 function* projectsInHistory(): Generator<Project> {
-  for (const { project, redone = [] } of ([...redoStack, ...undoStack] as UndoStep[]).toReversed()) {
+  for (const { project, redone = [] } of [...redoStack, ...undoStack].toReversed()) {
     yield project
     for (const step of redone) yield step.project
   }

@@ -122,6 +122,15 @@ export function thickenPolylines(lines: readonly Polyline[], radius: number): Re
   return region
 }
 
+/** The area of rings, grown by a distance with round corners, or shrunk by a negative one. */
+export function growFill(rings: readonly RegionRing[], fillRule: FillRule, distance: number, tolerance: number) {
+  const offset = new ClipperOffset(2, tolerance * UNITS_PER_PIXEL)
+  offset.addPaths(regionPaths(fillRings(rings, fillRule)), JoinType.Round, EndType.Polygon)
+  const expanded: Paths64 = []
+  offset.execute(distance * UNITS_PER_PIXEL, expanded)
+  return expanded.map(toRing)
+}
+
 /** The whole numbers that the library works on: units per pixel from this point. */
 export interface NumberGrid {
   origin: Vec2

@@ -24,8 +24,8 @@ const mask = (more: Partial<MaskRasterSpec> = {}): MaskRasterSpec => ({
   ...more,
 })
 
-/** Coverage in percent at points of the buffer, at a height in the middle. */
-function coverage(specs: MaskRasterSpec[], xs: number[], matrix = MIDDLE, width = 200, height = 100) {
+/** Null when no mask counts. */
+function paint(specs: MaskRasterSpec[], matrix = MIDDLE, width = 200, height = 100) {
   const texture = masks.get('layer', specs, matrix, width, height)
   if (!texture) return null
   const output = target(width, height)
@@ -34,7 +34,13 @@ function coverage(specs: MaskRasterSpec[], xs: number[], matrix = MIDDLE, width 
   pass(output, COVERAGE, COVERAGE, uniforms, [texture])
   const picture = read(output)
   output.delete()
-  return xs.map((x) => Math.round(pixelAt(picture, x, height / 2)[3]! * 100))
+  return picture
+}
+
+/** Coverage in percent at points of the buffer, at a height in the middle. */
+function coverage(specs: MaskRasterSpec[], xs: number[], matrix = MIDDLE, width = 200, height = 100) {
+  const picture = paint(specs, matrix, width, height)
+  return picture && xs.map((x) => Math.round(pixelAt(picture, x, height / 2)[3]! * 100))
 }
 
 describe('masks', () => {
@@ -79,6 +85,16 @@ describe('masks', () => {
     })
     const expected = 0.5 / Math.sqrt(2 * Math.PI)
     for (const share of beyond) expect(Math.abs(share / expected - 1)).toBeLessThan(0.12)
+  })
+
+  it.each([0, 6, 20])('grow evenly while their expansion does, at a feather of %i', (feather) => {
+    const path = primitiveShapePath('ellipse', { x: 0, y: 0 }, { x: 90, y: 40 })
+    const areas = [5, 5.2, 5.4, 5.6, 5.8, 6, 6.2, 6.4].map((expansion) => {
+      const { data } = paint([mask({ path, feather, expansion })])!
+      return data.reduce((sum, value, at) => (at % 4 === 3 ? sum + value : sum), 0)
+    })
+    const steps = areas.slice(1).map((area, at) => area - areas[at]!)
+    expect(Math.min(...steps) / Math.max(...steps)).toBeGreaterThan(0.8)
   })
 
   it('are none when no mask counts, and hide everything when they are cleared on purpose', () => {

@@ -1,7 +1,11 @@
-import { pathHasArea } from '../../../document/paths/path-bounds.ts'
+import { flattenPathToPolylines } from '../../../document/paths/flatten.ts'
+import { pathFillRule, pathHasArea } from '../../../document/paths/path-bounds.ts'
+import { growFill } from '../../../document/paths/polygon-operations.ts'
+import { toRegionRing } from '../../../document/paths/regions.ts'
 import type { Affine2D } from '../../../document/records/geometry-types.ts'
-import { type Canvas2D, strokeBezierHalves } from '../../content/raster/canvas-paths.ts'
-import { fillExactly } from '../../content/raster/exact-fill.ts'
+import type { PathValue, Vec2 } from '../../../document/records/value-types.ts'
+import type { Canvas2D } from '../../content/raster/canvas-paths.ts'
+import { fillExactly, fillOutlinesExactly, inPathUnits } from '../../content/raster/exact-fill.ts'
 import { context2D, MAX_RASTER_SIZE, resetCanvas } from '../../content/raster/raster-canvas.ts'
 import { uploadAlphaTexture } from '../../gpu/texture-uploads.ts'
 import { RasterStore } from './raster-store.ts'
@@ -9,6 +13,9 @@ import type { MaskRasters, MaskRasterSpec } from './raster-types.ts'
 
 const SUBTRACT = 1
 const NONE = 2
+
+/** Of masks that grow or shrink, in pixels. A finer one takes long for masks that were traced. */
+const EXPANDED_TOLERANCE = 0.05
 
 /** Everything that a mask texture depends on. */
 interface MaskPicture {
@@ -158,11 +165,19 @@ export class MaskRasterCache implements MaskRasters {
 
 /** The mask's path in white, grown or shrunk by its expansion. */
 function paintMaskShape(canvas: Canvas2D, { path, expansion }: MaskRasterSpec, layerToCanvas: Affine2D): void {
-  fillExactly(canvas, path, layerToCanvas)
-  if (Math.abs(expansion) <= 0.01) return
-  canvas.setTransform(...layerToCanvas)
-  canvas.strokeStyle = '#fff'
-  canvas.lineWidth = 2 * Math.abs(expansion)
-  if (expansion < 0) canvas.globalCompositeOperation = 'destination-out'
-  strokeBezierHalves(canvas, path)
+  const tolerance = inPathUnits(EXPANDED_TOLERANCE, layerToCanvas)
+  const outlines = Math.abs(expansion) > 0.01 ? expandedOutlines(path, expansion, tolerance) : null
+  if (outlines) fillOutlinesExactly(canvas, outlines, layerToCanvas)
+  else fillExactly(canvas, path, layerToCanvas)
+}
+
+/** Null where the path lies beyond all numbers that polygons can have. */
+function expandedOutlines(path: PathValue, expansion: number, tolerance: number): Vec2[][] | null {
+  const rings = flattenPathToPolylines(path, tolerance).map(({ points }) => toRegionRing(points))
+  try {
+    const expanded = growFill(rings, pathFillRule(path), expansion, tolerance)
+    return expanded.map((ring) => ring.map(([x, y]) => ({ x, y })))
+  } catch {
+    return null
+  }
 }

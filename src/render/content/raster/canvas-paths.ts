@@ -1,4 +1,4 @@
-import { contourCubics, subCurve } from '../../../document/paths/bezier.ts'
+import { contourCubics } from '../../../document/paths/bezier.ts'
 import { listContours } from '../../../document/paths/path-model.ts'
 import { hasDash, type StrokeExtras } from '../../../document/paths/stroke-geometry.ts'
 import type { StrokeCap } from '../../../document/records/layer-types.ts'
@@ -43,22 +43,6 @@ export function applyDashPattern(canvas: Canvas2D, extras: StrokeExtras, cap: St
   canvas.setLineDash([extras.dash, extras.dashGap > 0.01 ? extras.dashGap : extras.dash])
   canvas.lineDashOffset = -extras.dashOffset
   canvas.lineCap = cap
-}
-
-/** Strokes half of every curve by itself, so that tight bends of a wide stroke have no gaps. */
-export function strokeBezierHalves(canvas: Canvas2D, path: PathValue): void {
-  canvas.lineCap = 'round'
-  canvas.lineJoin = 'round'
-  for (const contour of listContours(path)) {
-    for (const cubic of contourCubics(contour)) {
-      for (const [start, a, b, end] of [subCurve(cubic, 0, 0.5), subCurve(cubic, 0.5, 1)]) {
-        canvas.beginPath()
-        canvas.moveTo(start.x, start.y)
-        canvas.bezierCurveTo(a.x, a.y, b.x, b.y, end.x, end.y)
-        canvas.stroke()
-      }
-    }
-  }
 }
 
 /** How many pixels the canvas has for one unit of what is drawn. */

@@ -3,7 +3,7 @@ import { boundsOfPoints, rectOfBounds } from '../../../document/geometry/bounds.
 import { flattenPathToPolylines } from '../../../document/paths/flatten.ts'
 import { pathFillRule } from '../../../document/paths/path-bounds.ts'
 import type { Affine2D } from '../../../document/records/geometry-types.ts'
-import type { PathValue } from '../../../document/records/value-types.ts'
+import type { PathValue, Vec2 } from '../../../document/records/value-types.ts'
 import { touchedPixels } from '../../gpu/pixel-rect.ts'
 import type { Canvas2D } from './canvas-paths.ts'
 
@@ -18,16 +18,28 @@ const BAND_PIXELS = 2 ** 16
 
 /** Replaces what the canvas holds round a path by its inside in white. */
 export function fillExactly(canvas: Canvas2D, path: PathValue, pathToCanvas: Affine2D, opacity = 1): void {
-  const [a, b, c, d] = pathToCanvas
-  const scale = Math.max(1e-6, Math.hypot(a, b), Math.hypot(c, d))
-  const outlines = flattenPathToPolylines(path, TOLERANCE / scale).map(({ points }) =>
-    points.map((point) => applyAffine2D(pathToCanvas, point)),
-  )
+  const lines = flattenPathToPolylines(path, inPathUnits(TOLERANCE, pathToCanvas))
+  const outlines = lines.map(({ points }) => points)
+  fillOutlinesExactly(canvas, outlines, pathToCanvas, { isEvenOdd: pathFillRule(path) === 'evenodd', opacity })
+}
+
+/** So many pixels of the canvas in units of the path. */
+export function inPathUnits(pixels: number, [a, b, c, d]: Affine2D): number {
+  return pixels / Math.max(1e-6, Math.hypot(a, b), Math.hypot(c, d))
+}
+
+/** The same for closed outlines of straight lines. */
+export function fillOutlinesExactly(
+  canvas: Canvas2D,
+  lines: readonly (readonly Vec2[])[],
+  linesToCanvas: Affine2D,
+  { isEvenOdd = false, opacity = 1 } = {},
+): void {
+  const outlines = lines.map((points) => points.map((point) => applyAffine2D(linesToCanvas, point)))
   const { width, height } = canvas.canvas
   const all = outlines.flat()
   const box = all.length > 0 && touchedPixels(rectOfBounds(boundsOfPoints(all)), width, height)
   if (!box) return
-  const isEvenOdd = pathFillRule(path) === 'evenodd'
   const rows = Math.min(box.h, Math.ceil(BAND_PIXELS / box.w))
   const winding = new WindingSums(box.w, rows)
   const band = new ImageData(box.w, rows)

@@ -51,7 +51,7 @@ function PresetFolderContents({
 }
 
 function PresetEntryRow({ entry, level }: { entry: EffectPresetEntry; level: number }) {
-  const { name, effects, includesKeyframes, includesModifiers } = entry
+  const { name, effects, includesKeyframes, includesModifiers, layerStart } = entry
   const facts = [
     name,
     `${effects.length} ${effects.length === 1 ? 'effect' : 'effects'}`,
@@ -60,7 +60,7 @@ function PresetEntryRow({ entry, level }: { entry: EffectPresetEntry; level: num
   ]
   function apply() {
     const { selectedLayerIds, applyEffectPreset } = editorStore.getState()
-    applyEffectPreset(selectedLayerIds, effects)
+    applyEffectPreset(selectedLayerIds, effects, layerStart)
   }
   return (
     <BrowserRow

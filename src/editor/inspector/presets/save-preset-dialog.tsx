@@ -47,8 +47,8 @@ function tellSaved(fileName: string) {
 }
 
 /** Tells the user how it went, and answers whether the preset was saved. */
-async function saveAndReport({ effects }: Layer, name: string, contents: PresetContents): Promise<boolean> {
-  const result = await saveEffectsPreset(effects, { name, ...contents })
+async function saveAndReport({ effects, inPoint }: Layer, name: string, contents: PresetContents): Promise<boolean> {
+  const result = await saveEffectsPreset(effects, { name, layerStart: inPoint, ...contents })
   if (result.ok) tellSaved(baseNameOfPath(result.path) || name)
   else if (result.reason === 'failed') {
     showErrorDialog('Could not save preset', 'The preset file could not be written to that location.')

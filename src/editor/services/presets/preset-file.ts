@@ -35,6 +35,8 @@ export interface EffectPresetEntry {
   effects: readonly PresetEffect[]
   includesKeyframes: boolean
   includesModifiers: boolean
+  /** When the layer began that they were saved from. Presets of earlier versions don't say it. */
+  layerStart?: number
 }
 
 function savedAnimation({ value, keyframes }: AnimatedProperty, { includeKeyframes }: PresetContents) {
@@ -106,13 +108,18 @@ export function presetPlace(typed: string): { name: string; stem: string } {
   return { name: pieces.at(-1)!.trim() || UNNAMED, stem: cleaned.filter(Boolean).join('/') || UNNAMED }
 }
 
-export function presetFileText(name: string, effects: readonly PresetEffect[], contents: PresetContents): string {
+export function presetFileText(
+  name: string,
+  effects: readonly PresetEffect[],
+  contents: PresetContents & { layerStart?: number },
+): string {
   const file = {
     format: FORMAT,
     name,
     created: new Date().toISOString(),
     includesKeyframes: contents.includeKeyframes,
     includesModifiers: contents.includeModifiers,
+    layerStart: contents.layerStart,
     effects,
   }
   return JSON.stringify(file, null, 2)
@@ -141,7 +148,7 @@ function readEffect({ id, effectId, enabled, name, pseudoParams, params }: Effec
 export function parsePresetEntry({ relPath, contents }: PresetFileEntry): EffectPresetEntry | null {
   const file = parsedJson(contents)
   if (!isRecord(file) || file['format'] !== FORMAT) return null
-  const { effects, name } = file
+  const { effects, name, layerStart } = file
   if (!Array.isArray(effects) || !effects.every(isSoundPresetEffect)) return null
   const folder = relPath.split('/')
   const fileName = folder.pop()!.replace(new RegExp(`\\.${PRESET_EXTENSION}$`, 'i'), '')
@@ -152,5 +159,6 @@ export function parsePresetEntry({ relPath, contents }: PresetFileEntry): Effect
     effects: effects.map(readEffect),
     includesKeyframes: file['includesKeyframes'] !== false,
     includesModifiers: file['includesModifiers'] !== false,
+    ...(Number.isFinite(layerStart) && { layerStart: layerStart as number }),
   }
 }

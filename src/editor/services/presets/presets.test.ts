@@ -9,6 +9,7 @@ import type { EffectInstance, PseudoControl } from '../../../document/records/la
 import { MODIFIER_KINDS } from '../../../document/records/value-kinds.ts'
 import { setPresetsDir } from '../../../preview/performance-settings.ts'
 import { installEffectCatalogue } from '../../../render/effects/catalogue/builtin-effects.ts'
+import { listLayerKeyframeTimes } from '../../state/properties/property-access.ts'
 import { actions, layerNamed, openTestComp, testLayer } from '../../state/testing/test-store.ts'
 import { parsePresetEntry, presetFileText, presetPlace, snapshotEffectsForPreset } from './preset-file.ts'
 import { EffectPresetLibrary } from './preset-library.ts'
@@ -58,6 +59,24 @@ it('brings a pseudo effect with its name, keyframes and modifiers into another p
   expect(layerNamed('to').effects).toEqual([
     { ...source, id: expect.any(String) },
     { ...source, id: expect.any(String), name: 'Rig 2' },
+  ])
+})
+
+it('animates each layer as long after its start as the one that it was saved from', async () => {
+  const layers = [testLayer('solid', 'from', { inPoint: 6, effects: [effect('gaussian-blur')] })]
+  openTestComp([...layers, testLayer('solid', 'early'), testLayer('solid', 'late', { inPoint: 8 })])
+  const path = 'effects.fx-gaussian-blur.radius'
+  actions.addModifier('from', path, 'wiggle')
+  const { id } = layerNamed('from').effects[0]!.params['radius']!.modifiers![0]!
+  actions.addOrUpdateKeyframe('from', `${path}.mod.${id}.frequency`, 7.5, 3)
+  actions.addOrUpdateKeyframe('from', path, 6.5, 20)
+  const { inPoint, effects } = layerNamed('from')
+  await saveEffectsPreset(effects, { name: 'Arrival', layerStart: inPoint, ...ALL })
+  const saved = EffectPresetLibrary.get().entries[0]!
+  actions.applyEffectPreset(['early', 'late'], saved.effects, saved.layerStart)
+  expect(['early', 'late'].map((name) => listLayerKeyframeTimes(layerNamed(name)))).toEqual([
+    [0.5, 1.5],
+    [8.5, 9.5],
   ])
 })
 
@@ -157,7 +176,7 @@ it('lists the sound files of the folder and leaves out the damaged ones', async 
 })
 
 it('numbers a name that is taken, and tells a failure from a cancelled choice', async () => {
-  const save = () => saveEffectsPreset([effect('curves')], { name: 'Looks/Warm', ...ALL })
+  const save = () => saveEffectsPreset([effect('curves')], { name: 'Looks/Warm', layerStart: 0, ...ALL })
   const savePreset = vi.fn<(folder: string, relPath: string) => Promise<string | null>>(
     async (folder, relPath) => `${folder}/${relPath}`,
   )
@@ -171,7 +190,7 @@ it('numbers a name that is taken, and tells a failure from a cancelled choice', 
 })
 
 it('without a host, and with no way to download, succeeds only when the page keeps the preset', async () => {
-  const save = () => saveEffectsPreset([effect('curves')], { name: 'Warm', ...ALL })
+  const save = () => saveEffectsPreset([effect('curves')], { name: 'Warm', layerStart: 0, ...ALL })
   await save()
   await save()
   expect(

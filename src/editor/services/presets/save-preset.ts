@@ -53,7 +53,7 @@ async function chooseShelf(): Promise<Shelf | null> {
 /** Never replaces a preset: a name that is taken gets a number. */
 export async function saveEffectsPreset(
   effects: readonly EffectInstance[],
-  options: PresetContents & { name: string },
+  options: PresetContents & { name: string; layerStart: number },
 ): Promise<PresetSaveResult> {
   const snapshot = snapshotEffectsForPreset(effects, options)
   if (snapshot.length === 0) return FAILED

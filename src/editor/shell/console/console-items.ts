@@ -53,7 +53,10 @@ function effectItems({ project, addEffect }: EditorState): FxConsoleItem[] {
   return BUILTIN_EFFECTS.filter(({ hidden }) => !hidden).map(toItem)
 }
 
-function presetItem({ relPath, name, folder, effects }: EffectPresetEntry, state: EditorState): FxConsoleItem {
+function presetItem(
+  { relPath, name, folder, effects, layerStart }: EffectPresetEntry,
+  state: EditorState,
+): FxConsoleItem {
   const { selectedLayerIds, applyEffectPreset } = state
   return {
     id: `preset:${relPath}`,
@@ -62,7 +65,7 @@ function presetItem({ relPath, name, folder, effects }: EffectPresetEntry, state
     icon: Sparkles,
     enabled: selectedLayerIds.length > 0,
     note: applyingNote(selectedLayerIds.length, selectedLayerIds.length),
-    run: () => applyEffectPreset(selectedLayerIds, effects),
+    run: () => applyEffectPreset(selectedLayerIds, effects, layerStart),
   }
 }
 

@@ -1,5 +1,5 @@
 import { isAnimatedProperty } from '../../../document/records/discrete-properties.ts'
-import type { Layer } from '../../../document/records/layer-types.ts'
+import type { EffectInstance, Layer } from '../../../document/records/layer-types.ts'
 import type { AnimatedProperty } from '../../../document/records/property-types.ts'
 
 export interface PropertyEntry {
@@ -34,5 +34,9 @@ export function* animatedPropertiesOf(layer: Layer): Generator<PropertyEntry> {
   for (const [kind, record] of Object.entries(layer.props) as [string, unknown][]) {
     if (typeof record === 'object' && record) yield* propertiesOfRecord(record, `props.${kind}`)
   }
-  for (const effect of layer.effects) yield* propertiesOfRecord(effect.params, `effects.${effect.id}`)
+  for (const effect of layer.effects) yield* animatedPropertiesOfEffect(effect)
+}
+
+export function animatedPropertiesOfEffect({ id, params }: EffectInstance): Generator<PropertyEntry> {
+  return propertiesOfRecord(params, `effects.${id}`)
 }

@@ -1,6 +1,6 @@
 import { evaluateProperty } from '../evaluation/evaluate-property.ts'
 import { makeEvaluationContext } from '../evaluation/evaluation-context.ts'
-import { affineFromTransform, IDENTITY_AFFINE } from '../geometry/affine-2d.ts'
+import { affineFromTransform, IDENTITY_AFFINE, multiplyAffine2D } from '../geometry/affine-2d.ts'
 import { affine2DToMat4, IDENTITY_MAT4, multiplyMat4 } from '../geometry/matrix-math.ts'
 import type { Composition } from '../records/document-types.ts'
 import type { Affine2D, Mat4 } from '../records/geometry-types.ts'
@@ -9,7 +9,7 @@ import type { Layer } from '../records/layer-types.ts'
 import { isLayer3D } from '../records/three-d-switch.ts'
 import { actsAsAdjustmentLayer, isConnectorOrHull } from '../records/value-predicates.ts'
 import { composeLayerMatrix2D, layerWorldMatrix, parentChainMatrix2D } from './layer-matrices.ts'
-import { trackerParentMatrix } from './tracker-matrices.ts'
+import { layerStabilization, trackerParentMatrix } from './tracker-matrices.ts'
 
 // Matrices as tools and overlays ask for them. Without evaluation only keyframes count, no modifiers.
 
@@ -19,10 +19,24 @@ export function layerMatrix2D(comp: Composition, layer: Layer, t: number, evalua
   return composeLayerMatrix2D(comp, layer, t, null, evaluate)
 }
 
+/** The same for what lies on the layer as it is drawn, such as masks: they move with a stabilised picture. */
+export function drawnMatrix2D(comp: Composition, layer: Layer, t: number, evaluate = true): Affine2D {
+  const matrix = layerMatrix2D(comp, layer, t, evaluate)
+  const stabilization = layerStabilization(comp, layer, t)
+  return stabilization ? multiplyAffine2D(matrix, stabilization) : matrix
+}
+
+/** The plane of a layer in space, as it is drawn. */
+export function drawnWorldMatrix(comp: Composition, layer: Layer, t: number, evaluate = true): Mat4 {
+  const world = layerWorldMatrix(comp, layer, t, null, evaluate)
+  const stabilization = layerStabilization(comp, layer, t)
+  return stabilization ? multiplyMat4(world, affine2DToMat4(stabilization)) : world
+}
+
 /** From the space in which the layer's effects have their points. */
 export function layerDisplayMatrix(comp: Composition, layer: Layer, t: number, evaluate = true): Affine2D {
   if (actsAsAdjustmentLayer(layer)) return [1, 0, 0, 1, comp.width / 2, comp.height / 2]
-  return layerMatrix2D(comp, layer, t, evaluate)
+  return drawnMatrix2D(comp, layer, t, evaluate)
 }
 
 function parentOf(comp: Composition, layer: Layer): Layer | null {

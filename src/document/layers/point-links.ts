@@ -9,8 +9,8 @@ import type { Layer } from '../records/layer-types.ts'
 import { isLayer3D } from '../records/three-d-switch.ts'
 import { actsAsAdjustmentLayer } from '../records/value-predicates.ts'
 import type { Vec2, Vec3, Vector } from '../records/value-types.ts'
-import { compCameraView, layerWorldMatrix } from './layer-matrices.ts'
-import { layerMatrix2D, parentLayerMatrix2D, parentWorldMatrixOf } from './layer-placement.ts'
+import { compCameraView } from './layer-matrices.ts'
+import { drawnWorldMatrix, layerMatrix2D, parentLayerMatrix2D, parentWorldMatrixOf } from './layer-placement.ts'
 import {
   compPointToSpace,
   layerPointToSpace,
@@ -92,7 +92,7 @@ function seenPoint(from: PointSpace | Position3D, request: PointLinkRequest): Se
   }
   if (!liesOnPlane(from)) return { onScreen: spacePointToComp(from, raw, comp, request, t, withModifiers) }
   const onLayer = spacePointToLayer(from, raw, comp, request, t)
-  return { inWorld: transformPoint3(layerWorldMatrix(comp, from.layer, t, null, withModifiers), { ...onLayer, z: 0 }) }
+  return { inWorld: transformPoint3(drawnWorldMatrix(comp, from.layer, t, withModifiers), { ...onLayer, z: 0 }) }
 }
 
 function convertIn3D(request: PointLinkRequest, source: Layer): Vector | null {
@@ -107,7 +107,7 @@ function convertIn3D(request: PointLinkRequest, source: Layer): Vector | null {
     'onScreen' in seen ? seen.onScreen : projectViewPoint(camera, transformPoint3(camera.view, seen.inWorld))
   if (!onScreen) return null
   if (!liesOnPlane(to)) return compPointToSpace(to, onScreen, comp, request, t, withModifiers)
-  const onLayer = unprojectToLayerPlane(layerWorldMatrix(comp, to.layer, t, null, withModifiers), camera, onScreen)
+  const onLayer = unprojectToLayerPlane(drawnWorldMatrix(comp, to.layer, t, withModifiers), camera, onScreen)
   return onLayer && layerPointToSpace(to, onLayer, comp, request, t)
 }
 

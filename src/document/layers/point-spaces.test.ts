@@ -3,12 +3,16 @@ import { EffectRegistry, registerEffectDefinitions } from '../effects/effect-reg
 import type { EffectDefinition } from '../effects/effect-types.ts'
 import { setPointLinkConverter, setTrackPointReader } from '../evaluation/evaluation-context.ts'
 import { trackPointAt } from '../evaluation/tracker-samples.ts'
+import { applyAffine2D } from '../geometry/affine-2d.ts'
 import { autoAssignCorners } from '../geometry/corner-pin-trackers.ts'
 import type { EffectInstance, Layer, LayerType, Transform } from '../records/layer-types.ts'
+import { trackPointPath } from '../records/property-paths.ts'
 import type { VideoTracking } from '../records/tracking-types.ts'
 import type { Vec2, Vector } from '../records/value-types.ts'
 import { evaluateLayerEffects } from './layer-effects.ts'
 import { createComposition, createLayer, staticProperty } from './layer-factory.ts'
+import { placeLayer } from './layer-render-state.ts'
+import { overlayMapperForLayer } from './overlay-mapper.ts'
 import { convertLayerPoint, convertLinkedPoint } from './point-links.ts'
 import { pointParamSpace, remapLayerSpacePoints, remapPointParamsBetweenLayers } from './point-spaces.ts'
 
@@ -112,6 +116,24 @@ describe('a linked point', () => {
       { x: 150, y: 80 },
     ])
   })
+
+  it.each([false, true])(
+    'stays on a tracked point of its own film when that is stabilised, fitted: %s',
+    (scaleToFit) => {
+      const film = layer('film', { position: at(100, 50) }, { effects: [effect('test-point', {})] }, 'video')
+      if (film.props.type !== 'video') throw new Error('Not a video')
+      const samples = { 0: { x: 50, y: 50, ok: true }, 1: { x: 70, y: 50, ok: true } }
+      const stabilize = { enabled: true, type: 'position', positionTrackerId: 'k', referenceFrame: 1, scaleToFit }
+      const tracking = { fps: 1, sourceSize: { x: 100, y: 100 }, trackers: [{ id: 'k', samples }], stabilize }
+      film.props.video.tracking = tracking as unknown as VideoTracking
+      const seen = layer('label', { position: at(0, 0) }, { parentId: 'film', parentTrackerId: 'k' })
+      const composition = { ...comp, layers: [film, seen] }
+      const point = convert([film], ['film', trackPointPath('k')], ['film', CENTER], { x: 50, y: 50 })!
+      const onTracker = overlayMapperForLayer(composition, seen, 0).toComp({ x: 0, y: 0 })
+      expect(applyAffine2D(placeLayer(composition, film, 0).matrix, point)).toEqual(onTracker)
+      expect(overlayMapperForLayer(composition, film, 0).toComp(point)).toEqual(onTracker)
+    },
+  )
 
   it('is seen through the camera when a layer stands in space', () => {
     const deep = layer('deep', { position: at(280, 100, 500) }, { threeD: true, effects: [effect('test-point', {})] })

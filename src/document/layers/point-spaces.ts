@@ -1,6 +1,7 @@
 import { getEffectDefinition } from '../effects/effect-definitions.ts'
 import { EffectRegistry } from '../effects/effect-registry.ts'
 import { interpolateKeyframes } from '../evaluation/keyframe-interpolation.ts'
+import { hasStabilizeScaleToFit } from '../evaluation/stabilization.ts'
 import { applyAffine2D, invertAffine2D } from '../geometry/affine-2d.ts'
 import { CORNER_PIN_EFFECT_ID } from '../geometry/corner-pin-trackers.ts'
 import type { Composition } from '../records/document-types.ts'
@@ -107,7 +108,8 @@ export function spacePointToLayer(
 ): Vec2 {
   const origin = spaceOrigin(space, comp, project, t)
   const onLayer = origin ? { x: point.x + origin.x, y: point.y + origin.y } : { x: point.x, y: point.y }
-  const stabilization = 'stabilized' in space && space.stabilized ? stabilizationMatrix(comp, space.layer, t) : null
+  const movesOnLayer = 'stabilized' in space && space.stabilized && hasStabilizeScaleToFit(space.layer)
+  const stabilization = movesOnLayer ? stabilizationMatrix(comp, space.layer, t) : null
   return stabilization ? applyAffine2D(stabilization, onLayer) : onLayer
 }
 

@@ -1,6 +1,11 @@
 import { evaluateProperty } from '../evaluation/evaluate-property.ts'
 import { type EvaluationContext, makeEvaluationContext } from '../evaluation/evaluation-context.ts'
-import { stabilizationFit, stabilizationMotionAt, weakenMatrix } from '../evaluation/stabilization.ts'
+import {
+  hasStabilizeScaleToFit,
+  stabilizationFit,
+  stabilizationMotionAt,
+  weakenMatrix,
+} from '../evaluation/stabilization.ts'
 import { trackerMatrix } from '../evaluation/tracker-samples.ts'
 import { multiplyAffine2D } from '../geometry/affine-2d.ts'
 import type { Composition } from '../records/document-types.ts'
@@ -32,6 +37,11 @@ export function stabilizationMatrix(comp: Composition, layer: Layer, t: number):
   if (strength <= 0) return null
   const { scale, center } = stabilizationFit(layer, strength)
   return multiplyAffine2D([scale, 0, 0, scale, -center.x * scale, -center.y * scale], weakenMatrix(motion, strength))
+}
+
+/** The stabilisation that moves the layer itself. Fitted to the frame, it moves the picture within the layer instead. */
+export function layerStabilization(comp: Composition, layer: Layer, t: number): Affine2D | null {
+  return hasStabilizeScaleToFit(layer) ? null : stabilizationMatrix(comp, layer, t)
 }
 
 function stabilizationStrength(layer: Layer, t: number, context: EvaluationContext): number {

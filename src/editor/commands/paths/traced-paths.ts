@@ -1,6 +1,7 @@
 import { applyAffine2D, invertAffine2D } from '../../../document/geometry/affine-2d.ts'
 import { layerPlaneUnprojector } from '../../../document/geometry/camera-projection.ts'
 import { compCameraView } from '../../../document/layers/layer-matrices.ts'
+import { drawnMatrix2D } from '../../../document/layers/layer-placement.ts'
 import { isAffineProjection } from '../../../document/layers/layer-planes.ts'
 import { evaluateLayerRenderState } from '../../../document/layers/layer-render-state.ts'
 import { traceAlphaContours } from '../../../document/paths/alpha-contours.ts'
@@ -14,7 +15,6 @@ import type { Affine2D } from '../../../document/records/geometry-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import type { Contour, PathValue, Vec2 } from '../../../document/records/value-types.ts'
 import type { AlphaSnapshot } from '../../../preview/preview-protocol.ts'
-import { layerPathMatrix } from '../../state/layers/layer-paths.ts'
 import type { ProgressReporter } from './progress-task.ts'
 
 const CLOSED: PathValue = { closed: true, vertices: [] }
@@ -35,7 +35,7 @@ export async function traceAlphaToPaths(
 ): Promise<PathValue[]> {
   const largestSpeck = LARGEST_SPECK[layer.props.type === 'video' ? 'film' : 'still']
   const traced = withoutSpecks(traceAlphaContours({ data: alpha, width, height }), largestSpeck)
-  const toLayer = invertAffine2D(layerPathMatrix(comp, layer, time))
+  const toLayer = invertAffine2D(drawnMatrix2D(comp, layer, time))
   if (traced.length === 0 || !toLayer) return []
   const inComp = traced.map((points) => points.map(({ x, y }) => ({ x: (x + 0.5) / scale, y: (y + 0.5) / scale })))
   const toPlane = planeMapper(comp, layer, time)

@@ -1,22 +1,13 @@
 import { evaluateProperty } from '../../../document/evaluation/evaluate-property.ts'
 import { type EvaluationContext, makeEvaluationContext } from '../../../document/evaluation/evaluation-context.ts'
-import { hasStabilizeScaleToFit } from '../../../document/evaluation/stabilization.ts'
 import { strokeStyleAt } from '../../../document/evaluation/stroke-style.ts'
-import {
-  applyAffine2D,
-  applyAffineLinear2D,
-  IDENTITY_AFFINE,
-  multiplyAffine2D,
-} from '../../../document/geometry/affine-2d.ts'
+import { applyAffine2D, applyAffineLinear2D, IDENTITY_AFFINE } from '../../../document/geometry/affine-2d.ts'
 import type { Bounds } from '../../../document/geometry/bounds.ts'
-import { affine2DToMat4, multiplyMat4 } from '../../../document/geometry/matrix-math.ts'
 import { connectorPath } from '../../../document/layers/connector-path.ts'
-import { layerWorldMatrix } from '../../../document/layers/layer-matrices.ts'
 import { convexHullPath } from '../../../document/layers/layer-outlines.ts'
-import { layerMatrix2D } from '../../../document/layers/layer-placement.ts'
+import { drawnMatrix2D, drawnWorldMatrix } from '../../../document/layers/layer-placement.ts'
 import { splitRigidInPlane } from '../../../document/layers/layer-planes.ts'
 import { applyPathEffects, shapeLayerPath } from '../../../document/layers/shape-outlines.ts'
-import { stabilizationMatrix } from '../../../document/layers/tracker-matrices.ts'
 import { exactPathBounds } from '../../../document/paths/path-bounds.ts'
 import { mapPathVertices, pathVertices } from '../../../document/paths/path-model.ts'
 import { DEFAULT_STROKE_EXTRAS, type StrokeExtras } from '../../../document/paths/stroke-geometry.ts'
@@ -61,31 +52,16 @@ export function pathBounds(path: PathValue): { min: Vec2; max: Vec2 } | null {
   return min.x <= max.x ? { min, max } : null
 }
 
-/** A picture that is fitted to the frame has its stabilisation in its content already. */
-function contentStabilization(comp: Composition, layer: Layer, time: number): Affine2D | null {
-  return hasStabilizeScaleToFit(layer) ? null : stabilizationMatrix(comp, layer, time)
-}
-
-/** From the layer's content to the composition. */
-export function layerPathMatrix(comp: Composition, layer: Layer, time: number): Affine2D {
-  const matrix = layerMatrix2D(comp, layer, time)
-  const stabilization = contentStabilization(comp, layer, time)
-  return stabilization ? multiplyAffine2D(matrix, stabilization) : matrix
-}
-
 export interface LayerPlacement {
   matrix: Affine2D
   /** Where the plane lies in which the matrix works; only for 3D layers. */
   plane?: Mat4
 }
 
+/** From the layer's content to the composition. */
 export function layerToCompMatrix(comp: Composition, layer: Layer, time: number): LayerPlacement {
-  if (!isLayer3D(layer)) return { matrix: layerPathMatrix(comp, layer, time) }
-  const world = layerWorldMatrix(comp, layer, time, new Set([layer.id]), true)
-  const stabilization = contentStabilization(comp, layer, time)
-  const { rigid, inPlane } = splitRigidInPlane(
-    stabilization ? multiplyMat4(world, affine2DToMat4(stabilization)) : world,
-  )
+  if (!isLayer3D(layer)) return { matrix: drawnMatrix2D(comp, layer, time) }
+  const { rigid, inPlane } = splitRigidInPlane(drawnWorldMatrix(comp, layer, time))
   return { matrix: inPlane, plane: rigid }
 }
 

@@ -1,7 +1,7 @@
 import { interpolateKeyframes } from '../../../document/evaluation/keyframe-interpolation.ts'
 import { applyAffine2D } from '../../../document/geometry/affine-2d.ts'
 import { isLayerActiveAt } from '../../../document/geometry/draw-rules.ts'
-import { layerMatrix2D } from '../../../document/layers/layer-placement.ts'
+import { drawnMatrix2D } from '../../../document/layers/layer-placement.ts'
 import { shapeLayerPath } from '../../../document/layers/shape-outlines.ts'
 import { contourCubics, type Cubic } from '../../../document/paths/bezier.ts'
 import { contourVertexOffset, listContours } from '../../../document/paths/path-model.ts'
@@ -27,7 +27,7 @@ export interface PathSnapContext {
 export function ownOutlines(comp: Composition, context: PathSnapContext, t: number): SnapPath[] {
   const layer = findLayer(comp, context.layerId)
   if (!layer?.visible || layer.type === 'audio' || !isLayerActiveAt(layer, t)) return []
-  const matrix = layerMatrix2D(comp, layer, t)
+  const matrix = drawnMatrix2D(comp, layer, t)
   return pathsOf(comp, layer, t).flatMap(({ name, path }) => {
     const isChanged = name === context.path
     if (isChanged && context.excludePath) return []

@@ -1,7 +1,7 @@
 import { interpolateKeyframes } from '../../../document/evaluation/keyframe-interpolation.ts'
 import { applyAffine2D, invertAffine2D } from '../../../document/geometry/affine-2d.ts'
 import { isLayerActiveAt, isLayerDrawn } from '../../../document/geometry/draw-rules.ts'
-import { layerMatrix2D } from '../../../document/layers/layer-placement.ts'
+import { drawnMatrix2D } from '../../../document/layers/layer-placement.ts'
 import { layerOverlayMapper, type OverlayMapper } from '../../../document/layers/overlay-mapper.ts'
 import type { Affine2D } from '../../../document/records/geometry-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
@@ -52,7 +52,7 @@ export function resolvePenTarget(state: PenTargetState = editorStore.getState())
   const property = getPropertyAtPath(layer, ref.path)
   const value = property && (interpolateKeyframes(property, time) as Partial<PathValue>)
   if (!Array.isArray(value?.vertices)) return null
-  const matrix = layerMatrix2D(comp, layer, time)
+  const matrix = drawnMatrix2D(comp, layer, time)
   return {
     layer,
     path: ref.path,

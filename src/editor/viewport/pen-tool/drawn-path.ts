@@ -1,5 +1,5 @@
 import { isLayerActiveAt, isLayerDrawn } from '../../../document/geometry/draw-rules.ts'
-import { layerMatrix2D } from '../../../document/layers/layer-placement.ts'
+import { drawnMatrix2D } from '../../../document/layers/layer-placement.ts'
 import { layerOverlayMapper } from '../../../document/layers/overlay-mapper.ts'
 import { countPathVertices } from '../../../document/paths/path-model.ts'
 import { appendVertex } from '../../../document/paths/vertex-edits.ts'
@@ -28,7 +28,7 @@ export function layerToMask(comp: Composition, selectedIds: readonly string[], t
 }
 
 function isOnLayer(comp: Composition, layer: Layer, time: number, point: Vec2): boolean {
-  const mapper = layerOverlayMapper(comp, layer, time, layerMatrix2D(comp, layer, time))
+  const mapper = layerOverlayMapper(comp, layer, time, drawnMatrix2D(comp, layer, time))
   return !mapper.projected || mapper.toLocal(point) !== null
 }
 

@@ -1,6 +1,6 @@
 import { invertAffine2D } from '../../../document/geometry/affine-2d.ts'
 import { isLayerActiveAt } from '../../../document/geometry/draw-rules.ts'
-import { layerMatrix2D } from '../../../document/layers/layer-placement.ts'
+import { drawnMatrix2D } from '../../../document/layers/layer-placement.ts'
 import { layerOverlayMapper, type OverlayMapper } from '../../../document/layers/overlay-mapper.ts'
 import { pathToPolylineSvg } from '../../../document/layers/overlay-paths.ts'
 import { mapPathAffine2D } from '../../../document/layers/shape-outlines.ts'
@@ -43,12 +43,12 @@ export class DrawnMask {
     this.#layer = layer
     this.#mapper = place.mapper
     this.#time = place.time
-    this.#toLayer = place.mapper.projected ? null : invertAffine2D(layerMatrix2D(place.comp, layer, place.time))
+    this.#toLayer = place.mapper.projected ? null : invertAffine2D(drawnMatrix2D(place.comp, layer, place.time))
   }
 
   /** Null when the layer takes no mask, "missed" when the drag didn't begin on its plane. */
   static create(comp: Composition, layer: Layer, time: number, start: Vec2): DrawnMask | 'missed' | null {
-    const mapper = layerOverlayMapper(comp, layer, time, layerMatrix2D(comp, layer, time))
+    const mapper = layerOverlayMapper(comp, layer, time, drawnMatrix2D(comp, layer, time))
     if (mapper.projected && !mapper.toLocal(start)) return 'missed'
     const maskId = editorStore.getState().addMaskEffect(layer.id)
     return maskId ? new DrawnMask(layer, maskId, { mapper, comp, time }) : null

@@ -1,4 +1,4 @@
-import { layerMatrix2D } from '../../../document/layers/layer-placement.ts'
+import { drawnMatrix2D } from '../../../document/layers/layer-placement.ts'
 import { straightCubic } from '../../../document/paths/bezier.ts'
 import { simplifyRegions, transformRegions } from '../../../document/paths/regions.ts'
 import type { Composition, Project } from '../../../document/records/document-types.ts'
@@ -11,7 +11,7 @@ import type { SnapPath } from './snap-types.ts'
 export function layerSnapPaths(comp: Composition, project: Project, layer: Layer, t: number): SnapPath[] {
   const visible = layerSnapRegion(comp, project, layer, t)
   if (visible.length === 0) return []
-  const region = simplifyRegions(transformRegions(visible, layerMatrix2D(comp, layer, t)), 1e-7)
+  const region = simplifyRegions(transformRegions(visible, drawnMatrix2D(comp, layer, t)), 1e-7)
   return region.flatMap((polygon, polygonIndex) =>
     polygon.flatMap((ring, ringIndex) => {
       if (ring.length === 0) return []

@@ -1,5 +1,8 @@
 import { isLayerActiveAt } from '../geometry/draw-rules.ts'
+import type { Composition } from '../records/document-types.ts'
+import { findLayer } from '../records/layer-lookup.ts'
 import type { Layer } from '../records/layer-types.ts'
+import { videoTrackers } from '../records/property-paths.ts'
 import { mediumOf } from '../records/value-predicates.ts'
 
 /** Whether both were one layer before a cut, and still have its medium. */
@@ -17,4 +20,23 @@ export function piecesOf(layer: Layer, layers: readonly Layer[]): Layer[] {
 export function activePieceOf(layer: Layer, layers: readonly Layer[], t: number): Layer {
   if (layer.cutGroup === undefined || isLayerActiveAt(layer, t)) return layer
   return layers.find((other) => isLayerActiveAt(other, t) && isPieceOf(other, layer)) ?? layer
+}
+
+/**
+ * The film that is followed at a time by those who follow a tracker of one, or its steadied picture: they go on in the
+ * same way. A piece that was tracked anew has other trackers.
+ */
+export function trackedPieceOf(film: Layer, trackerId: string | null, layers: readonly Layer[], t: number): Layer {
+  const piece = activePieceOf(film, layers, t)
+  return trackerId === null || hasTracker(piece, trackerId) ? piece : film
+}
+
+export function hasTracker(layer: Layer, trackerId: string): boolean {
+  return videoTrackers(layer).some(({ id }) => id === trackerId)
+}
+
+export function parentAt(comp: Composition, { parentId, parentTrackerId, parentStabilized }: Layer, t: number) {
+  const parent = findLayer(comp, parentId)
+  const followsFilm = parent && (parentTrackerId || parentStabilized)
+  return followsFilm ? trackedPieceOf(parent, parentTrackerId ?? null, comp.layers, t) : parent
 }

@@ -3,7 +3,7 @@ import { clampValueToRange, NO_RANGE, propertyRange } from '../effects/property-
 import { isVector } from '../geometry/vectors.ts'
 import { findLayer } from '../records/layer-lookup.ts'
 import type { ValueRange } from '../records/layer-properties.ts'
-import { isTrackPointPath } from '../records/property-paths.ts'
+import { isTrackPointPath, trackerIdFromPath } from '../records/property-paths.ts'
 import type { Layer } from '../records/layer-types.ts'
 import type {
   AnimatedProperty,
@@ -14,6 +14,7 @@ import type {
 } from '../records/property-types.ts'
 import { enabledModifiers, isPathValue, isVec3 } from '../records/value-predicates.ts'
 import type { PropertyValue } from '../records/value-types.ts'
+import { trackedPieceOf } from './cut-pieces.ts'
 import { type EvaluationContext, evaluationHooks, makeEvaluationContext } from './evaluation-context.ts'
 import { interpolateKeyframes, interpolateKeyframesForPath, keyIndexAt } from './keyframe-interpolation.ts'
 import { applyAudioLevel } from './modifiers/audio.ts'
@@ -159,6 +160,12 @@ function linkedSource({ layerId, path }: PropertySource, context: EvaluationCont
   return layer ? resolvePropertyPath(layer, path) : undefined
 }
 
+function linkAt(link: PropertySource, t: number, { comp }: EvaluationContext): PropertySource {
+  const film = isTrackPointPath(link.path) && findLayer(comp, link.layerId)
+  const piece = film && trackedPieceOf(film, trackerIdFromPath(link.path), comp!.layers, t)
+  return piece && piece !== film ? { ...link, layerId: piece.id } : link
+}
+
 function followLink(link: PropertySource, t: number, context: EvaluationContext): PropertyValue | null {
   const layer = findLayer(context.comp, link.layerId)
   if (!layer) return null
@@ -177,9 +184,11 @@ export function applyLinkModifier(
   context: EvaluationContext,
 ): PropertyValue {
   if (!modifier.source) return value
-  const source = followLink(modifier.source, t, context)
+  const link = linkAt(modifier.source, t, context)
+  const source = followLink(link, t, context)
   if (source === null) return value
-  return restrictToAxes(value, linkValue(value, source, t, modifier, context), modifier.axes)
+  const linked = link === modifier.source ? modifier : { ...modifier, source: link }
+  return restrictToAxes(value, linkValue(value, source, t, linked, context), modifier.axes)
 }
 
 function isLive(setting: AnimatedProperty<number> | undefined): boolean {

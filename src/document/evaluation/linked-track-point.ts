@@ -1,6 +1,8 @@
+import { findLayer } from '../records/layer-lookup.ts'
 import type { Layer } from '../records/layer-types.ts'
 import { trackPointPath } from '../records/property-paths.ts'
 import type { Vector } from '../records/value-types.ts'
+import { trackedPieceOf } from './cut-pieces.ts'
 import { type EvaluationContext, evaluationHooks, makeEvaluationContext } from './evaluation-context.ts'
 
 /** A tracked point of another layer, as a point parameter of the target layer stores it. */
@@ -14,11 +16,12 @@ export function linkedTrackPoint(
 ): Vector | null {
   const { comp, compositions, assets } = context
   const { readTrackPoint, convertPointLink } = evaluationHooks
-  const source = comp?.layers.find(({ id }) => id === sourceLayerId)
-  if (!comp || !source || !readTrackPoint || !convertPointLink) return null
+  const film = findLayer(comp, sourceLayerId)
+  if (!comp || !film || !readTrackPoint || !convertPointLink) return null
+  const source = trackedPieceOf(film, trackerId, comp.layers, t)
   const sourcePath = trackPointPath(trackerId)
   const raw = readTrackPoint(source, sourcePath, t, makeEvaluationContext(comp, source))
   if (!raw) return null
-  const place = { sourceLayerId, sourcePath, targetLayer, targetPath, raw }
+  const place = { sourceLayerId: source.id, sourcePath, targetLayer, targetPath, raw }
   return convertPointLink({ comp, compositions, assets, t, ...place, withModifiers: true })
 }

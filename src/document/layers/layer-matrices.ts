@@ -1,3 +1,4 @@
+import { parentAt } from '../evaluation/cut-pieces.ts'
 import { currentMoment, type PlanarTransform, rememberedMatrices, withFrameMemory } from '../evaluation/frame-memory.ts'
 import { endResult, markPassing, startResult } from '../evaluation/nested-evaluation.ts'
 import { stackUse } from '../evaluation/stack-use.ts'
@@ -12,7 +13,6 @@ import { affine2DToMat4, multiplyMat4, transformToMat4 } from '../geometry/matri
 import { withZ } from '../geometry/vectors.ts'
 import type { Composition } from '../records/document-types.ts'
 import type { Affine2D, CameraView, Mat4 } from '../records/geometry-types.ts'
-import { findLayer } from '../records/layer-lookup.ts'
 import type { Layer, Transform } from '../records/layer-types.ts'
 import type { AnimatedProperty } from '../records/property-types.ts'
 import { isLayer3D } from '../records/three-d-switch.ts'
@@ -55,7 +55,7 @@ export function composeLayerMatrix2D(
   stackUse.levels++
   const { position, scale, rotation, anchor } = planarTransform(comp, layer, t, throughEvaluation)
   const local = affineFromTransform(position, scale, rotation, anchor)
-  const parent = nextParent(comp, layer, visited)
+  const parent = nextParent(comp, layer, t, visited)
   const matrix = parent
     ? multiplyAffine2D(parentChainMatrix2D(comp, parent, layer, t, visited, throughEvaluation), local)
     : local
@@ -100,14 +100,14 @@ export function parentChainMatrix2D(
   }
 }
 
-function nextParent(comp: Composition, layer: Layer, visited: ReadonlySet<string> | null): Layer | null {
-  const { parentId } = layer
-  if (!parentId) return null
-  if (visited ? visited.has(parentId) : parentId === layer.id) {
+function nextParent(comp: Composition, layer: Layer, t: number, visited: ReadonlySet<string> | null): Layer | null {
+  const parent = parentAt(comp, layer, t)
+  if (!parent) return null
+  if (visited ? visited.has(parent.id) : parent.id === layer.id) {
     markPassing()
     return null
   }
-  return findLayer(comp, parentId)
+  return parent
 }
 
 /** The layer's matrix in space; that of a 2D layer leaves z as it is. The other arguments are as above. */
@@ -128,7 +128,7 @@ export function layerWorldMatrix(
   const before = startResult()
   stackUse.levels++
   const local = localMatrix3D(comp, layer, t, throughEvaluation)
-  const parent = nextParent(comp, layer, visited)
+  const parent = nextParent(comp, layer, t, visited)
   let matrix = local
   if (parent) {
     const seen = visited ?? new Set([layer.id])

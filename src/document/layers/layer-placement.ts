@@ -1,10 +1,10 @@
+import { parentAt } from '../evaluation/cut-pieces.ts'
 import { evaluateProperty } from '../evaluation/evaluate-property.ts'
 import { makeEvaluationContext } from '../evaluation/evaluation-context.ts'
 import { affineFromTransform, IDENTITY_AFFINE, multiplyAffine2D } from '../geometry/affine-2d.ts'
 import { affine2DToMat4, IDENTITY_MAT4, multiplyMat4 } from '../geometry/matrix-math.ts'
 import type { Composition } from '../records/document-types.ts'
 import type { Affine2D, Mat4 } from '../records/geometry-types.ts'
-import { findLayer } from '../records/layer-lookup.ts'
 import type { Layer } from '../records/layer-types.ts'
 import { isLayer3D } from '../records/three-d-switch.ts'
 import { actsAsAdjustmentLayer, isConnectorOrHull } from '../records/value-predicates.ts'
@@ -39,20 +39,20 @@ export function layerDisplayMatrix(comp: Composition, layer: Layer, t: number, e
   return drawnMatrix2D(comp, layer, t, evaluate)
 }
 
-function parentOf(comp: Composition, layer: Layer): Layer | null {
-  return layer.parentId === layer.id ? null : findLayer(comp, layer.parentId)
+function parentOf(comp: Composition, layer: Layer, t: number): Layer | null {
+  return layer.parentId === layer.id ? null : parentAt(comp, layer, t)
 }
 
 /** From the space that the layer's position is given in. */
 export function parentLayerMatrix2D(comp: Composition, layer: Layer, t: number, evaluate = true): Affine2D {
-  const parent = parentOf(comp, layer)
+  const parent = parentOf(comp, layer, t)
   return parent ? parentChainMatrix2D(comp, parent, layer, t, null, evaluate) : IDENTITY_AFFINE
 }
 
 /** The same in space. A 2D layer lies in the plane of its parent's 2D matrix. */
 export function parentWorldMatrixOf(comp: Composition, layer: Layer, t: number, evaluate = true): Mat4 {
   if (!isLayer3D(layer)) return affine2DToMat4(parentLayerMatrix2D(comp, layer, t, evaluate))
-  const parent = parentOf(comp, layer)
+  const parent = parentOf(comp, layer, t)
   if (!parent) return IDENTITY_MAT4
   const world = layerWorldMatrix(comp, parent, t, new Set([layer.id, parent.id]), evaluate)
   const tracker = trackerParentMatrix(comp, parent, layer, t)

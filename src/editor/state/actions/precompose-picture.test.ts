@@ -103,12 +103,19 @@ it.each(WAYS.flatMap((options) => [false, true].map((isInSpace) => ({ ...options
     actions.setLayerParentStabilized(still!, film)
     modify(linked!, 'transform.position', 'parent', { source: { layerId: film, path: trackPointPath(second) } })
     pinToTrackers(screen!, film, [first, second, ...others])
-    for (const { id, name, type } of activeComp().layers) {
-      if (type === 'camera') continue
-      const change = changeOfPicture(TIMES, () => actions.precompose([id], options))
-      expect(change, `${name}`).toBeNull()
-      actions.undo()
+    const expectPictureKept = () => {
+      for (const { id, name, type } of activeComp().layers) {
+        if (type === 'camera') continue
+        const change = changeOfPicture(TIMES, () => actions.precompose([id], options))
+        expect(change, `${name}`).toBeNull()
+        actions.undo()
+      }
     }
+    expectPictureKept()
+    actions.splitLayers([film], 2)
+    actions.setTime(2)
+    actions.freezeFrame([activeComp().layers.find(({ id, type }) => type === 'video' && id !== film)!.id])
+    expectPictureKept()
   },
 )
 

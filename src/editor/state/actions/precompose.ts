@@ -148,13 +148,13 @@ function moveIntoComp(draft: EditorStoreState, comp: Composition, moved: readonl
 
 /** A composition has neither trackers nor a sound to follow: who takes these from a layer that becomes one gets a copy. */
 function keepServing(comp: Composition, source: Layer, servedUses: readonly LayerUse[], copy: Layer) {
-  // Who follows a sound also hears what was cut from it.
+  // Who follows a sound or trackers also follows what was cut from their film.
   const pieceIds = new Set(piecesOf(source, comp.layers).map(({ id }) => id))
   let isNeeded = false
   for (const layer of comp.layers) {
     mapLayerReferences(layer, (id, _, use) => {
       if (use === undefined || !servedUses.includes(use)) return id
-      isNeeded ||= id === source.id || (use === 'sound' && pieceIds.has(id))
+      isNeeded ||= id === source.id || (use !== 'outline' && pieceIds.has(id))
       return id === source.id ? copy.id : id
     })
   }

@@ -4,6 +4,7 @@ import { staticProperty } from '../../../document/layers/layer-factory.ts'
 import { evaluateLayerRenderState } from '../../../document/layers/layer-render-state.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
+import { trackPointPath } from '../../../document/records/property-paths.ts'
 import { emitterRequest } from '../../../render/compositor/particles/emitter-request.ts'
 import { visitParticles } from '../../../render/content/particles/particle-states.ts'
 import { simulateParticles } from '../../../render/content/particles/simulation.ts'
@@ -11,7 +12,15 @@ import type { LayerJob } from '../../../render/content/raster/layer-job.ts'
 import { findComp } from '../document-lookups.ts'
 import { editorStore } from '../editor-store.ts'
 import { drawnLayers, firstDifference } from '../testing/drawn-layers.ts'
-import { addNamed, addSound, changeOfPicture, installEvaluation, modify, trackFilm } from '../testing/picture-trial.ts'
+import {
+  addNamed,
+  addSound,
+  changeOfPicture,
+  installEvaluation,
+  modify,
+  pinToTrackers,
+  trackFilm,
+} from '../testing/picture-trial.ts'
 import { activeComp, actions, layerNamed, openTestComp } from '../testing/test-store.ts'
 
 installEvaluation()
@@ -72,6 +81,33 @@ it('takes a part out of a film, without a change before and after it', () => {
   actions.removeLayers(middle.filter(isTaken).map(({ id }) => id))
   actions.moveLayersInTime(later.map(({ id, inPoint }) => ({ id, targetIn: inPoint - 3 })))
   expect(firstDifference(before, drawn([1, 2.5, 3, 5.2]), 1e-6)).toBeNull()
+})
+
+it('lets a label stay with its player when the film alone is cut, frozen or loses its earlier half', () => {
+  openTestComp([])
+  const film = addSound('video')
+  const trackers = trackFilm(film)
+  const label = addNamed('Label')
+  actions.setLayerParentTracker(label, film, { trackerId: trackers[0]! })
+  pinToTrackers(addNamed('Board'), film, trackers)
+  const spot = addNamed('Spot')
+  modify(spot, 'transform.position', 'parent', { source: { layerId: film, path: trackPointPath(trackers[1]!) } })
+  const lose = () => {
+    actions.splitLayers([film], 2)
+    actions.removeLayers([film])
+  }
+  expect(changeOfPicture([2, 2.72, 3.96], lose)).toBeNull()
+  actions.undo()
+
+  const seen = (time: number) =>
+    ['Label', 'Board', 'Spot'].map((name) => {
+      const { matrix, effects } = evaluateLayerRenderState(activeComp(), layerNamed(name), time)
+      return { matrix, params: effects.map(({ params }) => params) }
+    })
+  const [before, atCut] = [seen(1.5), seen(2)]
+  actions.setTime(2)
+  actions.freezeFrame([activeComp().layers.find(({ type, id }) => type === 'video' && id !== film)!.id])
+  expect([seen(1.5), seen(2), seen(3)]).toEqual([before, atCut, atCut])
 })
 
 it('keeps the particles that are there at a cut, also when the later half is moved into a composition', () => {

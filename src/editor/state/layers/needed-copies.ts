@@ -65,8 +65,8 @@ export function copyNeededLayers(before: Composition, comp: Composition, isHere:
     mapLayerReferences(layer, (id, target, use) => {
       const source = target === 'layer' && isNeeded(use) ? before.layers.find((other) => other.id === id) : undefined
       if (!source) return id
-      // Who follows a sound also hears what was cut from it.
-      const pieces = use === 'sound' ? piecesOf(source, before.layers) : []
+      // Who follows a sound or trackers also follows what was cut from their film.
+      const pieces = use === 'sound' || use === 'tracker' ? piecesOf(source, before.layers) : []
       for (const piece of pieces) if (!isHere(piece.id)) copyOf(piece, use)
       return isHere(id) ? id : copyOf(source, use).id
     })

@@ -75,7 +75,9 @@ class DependencyCollector {
     if (role === 'whole') this.#addSound(layer)
     const parent = findLayer(this.#comp, layer.parentId)
     const isTracked = Boolean(layer.parentTrackerId) || layer.parentStabilized === true
-    if (parent) this.#add(parent, isTracked ? 'source' : 'transform')
+    const followed = parent && isTracked ? piecesOf(parent, this.#comp.layers) : []
+    for (const piece of followed) this.#add(piece, 'source')
+    if (parent && !isTracked) this.#add(parent, 'transform')
     for (const word of words) {
       const other = findLayer(this.#comp, word)
       if (other) this.#add(other, this.#roleOf(layer, other.id))

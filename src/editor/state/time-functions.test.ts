@@ -24,6 +24,11 @@ it.each([
   expect(parseTimecode(text, fps)).toBeCloseTo(time, 2)
 })
 
+it('writes times before the start with a sign', () => {
+  expect(formatTimecode(-62.5, 24)).toBe('-0:01:02:12')
+  expect(formatTimecode(-0.001, 24)).toBe('0:00:00:00')
+})
+
 it.each([
   ['12', 24, 0.5],
   ['1:00', 24, 1],

@@ -31,12 +31,14 @@ const framesPerSecond = (fps: number) => Math.max(1, Math.round(fps))
 /** "h:mm:ss:ff", without dropped frames. */
 export function formatTimecode(time: number, fps: number): string {
   const base = framesPerSecond(fps)
-  const frames = Math.round(time * fps)
+  const signed = Math.round(time * fps)
+  const frames = Math.abs(signed)
   const seconds = Math.floor(frames / base)
   const pad = (value: number, digits = 2) => String(value).padStart(digits, '0')
   const frameDigits = Math.max(2, String(base - 1).length)
   const minutes = Math.floor(seconds / 60)
-  return `${Math.floor(minutes / 60)}:${pad(minutes % 60)}:${pad(seconds % 60)}:${pad(frames - seconds * base, frameDigits)}`
+  const sign = signed < 0 ? '-' : ''
+  return `${sign}${Math.floor(minutes / 60)}:${pad(minutes % 60)}:${pad(seconds % 60)}:${pad(frames - seconds * base, frameDigits)}`
 }
 
 /** Reads from the right: frames, seconds, minutes, hours. Null for what isn't a timecode. */

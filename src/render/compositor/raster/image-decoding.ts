@@ -88,10 +88,13 @@ async function decodeExr(url: string): Promise<DecodedImage> {
   }
 }
 
+/** A wide map may have a longer side than a square one. */
+const MOST_PIXELS = 8192 ** 2
+
 async function decodeRaster(blob: Blob, maxSide: number): Promise<DecodedImage> {
   const bitmap = await createImageBitmap(await withoutSrgbGamma(blob), { premultiplyAlpha: 'premultiply' })
   const { width, height } = bitmap
-  const scale = maxSide / Math.max(width, height)
+  const scale = Math.min(maxSide / Math.max(width, height), Math.sqrt(MOST_PIXELS / (width * height)))
   if (scale >= 1) return imageOf(bitmap, width, height)
   try {
     const reduced = await createImageBitmap(bitmap, {
@@ -116,7 +119,7 @@ interface DecodeOptions {
   isExr: boolean
   /** For vector images that are drawn larger than they are. */
   isHighResolution: boolean
-  /** Larger images are reduced, except EXR. */
+  /** Of a texture. Larger images are reduced, except EXR. */
   maxSide: number
 }
 

@@ -3,7 +3,7 @@ import { reportGpuMemoryPressure, ALL_BYTES } from '../../gpu/gpu-work.ts'
 import { PASS_HEAD_GLSL } from '../../gpu/pass-glsl.ts'
 import { evictRetainedTextures } from '../../gpu/texture-retention.ts'
 import { bytesAt, passBench } from '../../testing/pass-bench.ts'
-import { setExrLoader } from './image-decoding.ts'
+import { decodeImage, setExrLoader } from './image-decoding.ts'
 import { ImageTextureCache } from './image-texture-cache.ts'
 import type { ImageRaster, ImageRequest, Loadable } from './raster-types.ts'
 import { rasterizeSvgImage } from './svg-rasterizer.ts'
@@ -121,6 +121,18 @@ describe('images', () => {
     expect(cache.assetIds()).toEqual(['first', 'third', 'fourth'])
     cache.clear()
   })
+})
+
+it('wide pictures keep all their pixels where the GPU has room for them', async () => {
+  const url = await pngUrl(12_000, 60)
+  for (const [maxSide, wanted] of [
+    [16_384, 12_000],
+    [8192, 8192],
+  ] as const) {
+    const image = await decodeImage(url, { isExr: false, isHighResolution: false, maxSide })
+    expect([image.width, image.uploadedWidth]).toEqual([12_000, wanted])
+    image.close()
+  }
 })
 
 describe('vector images', () => {

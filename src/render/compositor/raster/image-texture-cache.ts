@@ -6,7 +6,8 @@ import { type DecodedImage, decodeImage } from './image-decoding.ts'
 import type { ImageRaster, ImageRasters, ImageRequest, Loadable } from './raster-types.ts'
 import { VectorParts } from './vector-parts.ts'
 
-const MAX_SIDE = 8192
+/** Every GPU allows it; a lost one doesn't say how much it allows. */
+const LEAST_TEXTURE_SIDE = 2048
 /** With more than this, pictures go that no frame has shown for a while: projects have more photos than GPUs have room. */
 const MOST_BYTES = 2 ** 30
 /** In frames. Shorter ones would take each other's pictures while several parts of a composition are drawn in turn. */
@@ -69,7 +70,7 @@ export class ImageTextureCache implements ImageRasters {
     this.#loads.set(key, load)
     const isCurrent = () => this.#loads.get(key) === load
     try {
-      const image = await decodeImage(url, { isExr, isHighResolution, maxSide: this.maxRasterSide() })
+      const image = await decodeImage(url, { isExr, isHighResolution, maxSide: this.#maxTextureSide() })
       try {
         if (isCurrent()) this.#store(key, image)
       } finally {
@@ -83,6 +84,11 @@ export class ImageTextureCache implements ImageRasters {
     if (!isCurrent()) return
     this.#loads.delete(key)
     onReady()
+  }
+
+  #maxTextureSide(): number {
+    const limit = this.#gl.getParameter(this.#gl.MAX_TEXTURE_SIZE) as number | null
+    return limit || LEAST_TEXTURE_SIDE
   }
 
   #store(key: string, image: DecodedImage): void {
@@ -123,12 +129,6 @@ export class ImageTextureCache implements ImageRasters {
   #evictUnused(): void {
     const oldest = currentFrame(this.#gl) - 2
     for (const [key, { lastUsed }] of this.#images) if (lastUsed < oldest) this.#delete(key)
-  }
-
-  /** Pixels on the larger side of what is uploaded; larger images are reduced. */
-  maxRasterSide(): number {
-    const limit = this.#gl.getParameter(this.#gl.MAX_TEXTURE_SIZE) as number
-    return Number.isFinite(limit) && limit > 0 ? Math.min(MAX_SIDE, limit) : MAX_SIDE
   }
 
   residentBytes(): number {

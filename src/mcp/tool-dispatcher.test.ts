@@ -172,6 +172,13 @@ it('makes one undo step of a call with many changes, and tells how many steps th
   expect(await call('update_layer', { layerId: 'Back', ...earlier })).toMatchObject(earlier)
 })
 
+it('leaves the colors alone that the user chose for new layers', async () => {
+  const chosen = { r: 0, g: 0, b: 1, a: 1 }
+  actions.setPropertyValue('Star', 'props.shape.fill', chosen)
+  await call('set_property', star('props.shape.fill', { value: '#f00' }))
+  expect(getPropertyAtPath(layerNamed(actions.addLayer('shape')), 'props.shape.fill')!.value).toEqual(chosen)
+})
+
 it('leaves the work of the user in reach of undo, however much it does', async () => {
   const before = project()
   actions.renameLayer('Star', 'Sun')

@@ -4,11 +4,11 @@ import type { CharacterStyle, Layer, TextProps } from '../../document/records/la
 import { isShapeLike, shapePropsOf } from '../../document/records/value-predicates.ts'
 import type { Color, Paint } from '../../document/records/value-types.ts'
 import type { StylePatch } from '../../document/text/style-runs.ts'
-import { isRecordingSuppressed } from './undo-history.ts'
+import { isClientEditing, isRecordingSuppressed } from './undo-history.ts'
 import { copyRecord } from './working-copy.ts'
 
-// A new layer starts with the colours and the text style that were chosen last. They are remembered while the editor
-// runs, beside the document: undo leaves them alone, and only a new project forgets them.
+// A new layer starts with the colours and the text style that the user chose last. They are remembered while the editor
+// runs, beside the document: undo and AI clients leave them alone, and only a new project forgets them.
 
 export type PaintKind = 'shape' | 'text' | 'solid'
 export type PaintSide = 'fill' | 'stroke'
@@ -72,6 +72,7 @@ function remember<Memory extends object, Key extends keyof Memory>(
   key: Key,
   value: Memory[Key] | null,
 ) {
+  if (isClientEditing()) return
   if (value === null || value === undefined) delete record[key]
   else record[key] = copyRecord(value)
 }
@@ -86,7 +87,9 @@ export function rememberPaint(kind: PaintKind, side: PaintSide, paint: Paint | n
 }
 
 export function rememberStrokeWidth(kind: PaintKind, width: unknown): void {
-  if (typeof width === 'number' && Number.isFinite(width) && width >= 0) memory.paints[kind].strokeWidth = width
+  if (typeof width === 'number' && Number.isFinite(width) && width >= 0) {
+    remember(memory.paints[kind], 'strokeWidth', width)
+  }
 }
 
 /** By its keyframes, without modifiers; null for layers without an outline. */

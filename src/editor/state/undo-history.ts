@@ -43,6 +43,9 @@ function push(stack: UndoStep[], step: UndoStep) {
   if (clientSteps > MAX_CLIENT_STEPS || stack.length - clientSteps > MAX_UNDO_STEPS) stack.shift()
 }
 
+/** Whether the change under way is one of an AI client. */
+export const isClientEditing = (): boolean => isClientAtWork
+
 /** Undo steps that `change` adds are those of an AI client. */
 export function runAsClient<Result>(change: () => Result): Result {
   isClientAtWork = true

@@ -18,7 +18,7 @@ import { centeredInBuffer } from './map-layers.ts'
 import { meanOfSamples } from './sample-mean.ts'
 import { isNearly, isStillSweep, type ProjectedSweep, projectSamples } from './shutter-sweeps.ts'
 import { blurSubTimes, shutterEnds } from './shutter-times.ts'
-import { slidingBlur } from './sliding-blur.ts'
+import { slidesWithLayer, slidingBlur } from './sliding-blur.ts'
 
 /** Layers as they are seen while the shutter is open: drawn at several times, and averaged. */
 export function createMotionBlur(engine: EngineContext): MotionBlur {
@@ -149,8 +149,14 @@ function sweepOf(engine: EngineContext, job: LayerJob, settings: MotionBlurSetti
   const times = blurSubTimes(job, settings)
   const samples = projectSamples(engine, job, { layer: times, camera: times, footage: time })
   if (!samples || isStillSweep(job, samples)) return null
-  const isInPlace = samples.every((sample) => isNearly(sample.job.state.matrix, state.matrix, 1e-6))
-  return { samples, isOnePicture: isStaticContent(state) && (state.effects.length === 0 || isInPlace) }
+  const isOnePicture = isStaticContent(state) && (state.effects.length === 0 || haveSameEffects(state, samples))
+  return { samples, isOnePicture }
+}
+
+/** Effects lie on the layer's plane, but not all of them move, and hardly any turns or grows, with the layer. */
+function haveSameEffects({ matrix, effects }: LayerState, samples: ProjectedSweep['samples']): boolean {
+  const kept = effects.every(slidesWithLayer) ? matrix.slice(0, 4) : matrix
+  return samples.every(({ job }) => isNearly(kept, job.state.matrix, 1e-6))
 }
 
 function renderSweep(engine: EngineContext, job: LayerJob, sweep: ShutterSweep): Steps<RenderTarget | null> {

@@ -41,7 +41,7 @@ const SHORTEST_SLIDE = 4
 const LONGEST_SLIDE = 256
 
 /** Whether an effect's picture moves with its layer, pixel for pixel. */
-function slidesWithLayer(effect: EvaluatedEffect): boolean {
+export function slidesWithLayer(effect: EvaluatedEffect): boolean {
   const { effectId } = effect
   const isOfColors = EffectRegistry.get(effectId)?.category === 'Color' && effectId !== AVERAGE_COLOR_EFFECT_ID
   return (isOfColors || SLIDING_EFFECTS.has(effectId)) && !readsLayers(effect)

@@ -100,6 +100,35 @@ it('copies lie in front of what is farther away than they are', async () => {
   ])
 })
 
+/** Draws a layer with motion blur, which must look like the mean of its moments. Answers how many passes it takes. */
+async function passesOfMean(card: Layer, ...others: Layer[]): Promise<number> {
+  const samples = 8
+  const mean = Array(size.width).fill(0)
+  for (let k = 0; k < samples; k++) {
+    const time = 0.04 + 0.04 * ((k + 0.5) / samples - 0.5)
+    const moment = alphas(await renderScene(scene(36, 36, [...others, card]), { time }))
+    for (const [x, alpha] of moment.entries()) mean[x] += alpha / samples
+  }
+  const motionBlur = { enabled: true, shutterAngle: 360, shutterPhase: 0, samples }
+  const blurred = scene(36, 36, [...others, { ...card, motionBlur: true }], { motionBlur })
+  let image: Picture
+  const { passes } = await measureFrame(
+    passBench().gl,
+    async () => void (image = await renderScene(blurred, { time: 0.04 })),
+  )
+  for (const [x, alpha] of alphas(image!).entries()) expect(Math.abs(alpha - mean[x]!)).toBeLessThan(8)
+  return passes
+}
+
+it('the effects of a layer that flies past are drawn once, unless it turns under its shadow', async () => {
+  const shadow = effect('drop-shadow', { distance: 8, softness: 4, opacity: 100 })
+  const card = square(8, { yRotation: 30 }, { effects: [shadow] })
+  const flight = ramp({ x: 2, y: 16, z: 10 }, { x: 30, y: 16, z: -10 }, 0.08) as never
+  const flying = await passesOfMean(transformed(card, { position: flight }))
+  const turning = await passesOfMean(transformed(card, { position: flight, rotation: ramp(0, 90, 0.08) }))
+  expect(flying).toBeLessThan(turning / 2)
+})
+
 describe('a camera with depth of field', () => {
   /** So wide open that the radius is 2 pixels at twice the focus distance. */
   const fStop = staticProperty((2500 * (36 / 1920)) / (2 * 2 * 2 * ZOOM))
@@ -132,28 +161,12 @@ describe('a camera with depth of field', () => {
   })
 
   it('blurs a moving layer once, as it would each of its moments, unless these are seen differently', async () => {
-    const samples = 8
-    const motionBlur = { enabled: true, shutterAngle: 360, shutterPhase: 0, samples }
     const camera = lensCamera(size, { focusDistance: staticProperty(ZOOM), fStop })
     const passes: number[] = []
     for (const depthAfter of [ZOOM, -ZOOM / 2]) {
       const flying = { from: { x: 2, y: 18, z: ZOOM }, to: { x: 34, y: 18, z: depthAfter } }
       const card = transformed(square(16, {}), { position: ramp(flying.from, flying.to, 0.08) as never })
-      const layers = (isBlurred: boolean) => [camera, { ...card, motionBlur: isBlurred }]
-      const mean = Array(size.width).fill(0)
-      for (let k = 0; k < samples; k++) {
-        const time = 0.04 + 0.04 * ((k + 0.5) / samples - 0.5)
-        const moment = alphas(await renderScene(scene(36, 36, layers(false)), { time }))
-        for (const [x, alpha] of moment.entries()) mean[x] += alpha / samples
-      }
-      const blurred = scene(36, 36, layers(true), { motionBlur })
-      let image: Picture
-      const costs = await measureFrame(
-        passBench().gl,
-        async () => void (image = await renderScene(blurred, { time: 0.04 })),
-      )
-      passes.push(costs.passes)
-      for (const [x, alpha] of alphas(image!).entries()) expect(Math.abs(alpha - mean[x]!)).toBeLessThan(8)
+      passes.push(await passesOfMean(card, camera))
     }
     expect(passes[0]).toBeLessThan(passes[1]! / 2)
   })

@@ -141,11 +141,24 @@ it('changes what is seen: styled words keep their style in a new text, and what 
   await setText('fill', '#00f')
   expect(shownText()[1]).toEqual([{ start: 14, end: 19, italic: true }])
 
-  const fillOfStar = async () => {
-    const { sections } = await call('get_layer', { layerId: 'Star' })
+  const read = async (layerId: string, wanted: string) => {
+    const { sections } = await call('get_layer', { layerId })
     const properties: { path: string }[] = sections.flatMap((section: { properties: unknown[] }) => section.properties)
-    return properties.find(({ path }) => path === 'props.shape.fill')
+    return properties.find(({ path }) => path === wanted)
   }
+  const keyed = { layerId: 'Title', path: 'props.text.content' }
+  await call('add_keyframe', { ...keyed, time: 0 })
+  await call('add_keyframe', { ...keyed, time: 2, value: 'Good night' })
+  for (const [time, value] of [
+    [2, 80],
+    [0, 50],
+  ]) {
+    await call('set_time', { time })
+    if (time) await setText('fontSize', value)
+    expect(await read('Title', 'props.text.fontSize')).toMatchObject({ value })
+  }
+
+  const fillOfStar = () => read('Star', 'props.shape.fill')
   const fill = (more: object) => star('props.shape.fill', more)
   for (const [tool, args] of [
     ['set_property', fill({ value: '#0f0' })],

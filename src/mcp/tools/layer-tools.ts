@@ -2,6 +2,8 @@ import { getEffectDefinition } from '../../document/effects/effect-definitions.t
 import type { EffectParamDefinition } from '../../document/effects/effect-types.ts'
 import { PSEUDO_EFFECT_ID } from '../../document/effects/pseudo-effects.ts'
 import type { EffectInstance, Layer } from '../../document/records/layer-types.ts'
+import type { AnimatedProperty } from '../../document/records/property-types.ts'
+import { styleSnapshotAt } from '../../document/text/style-snapshots.ts'
 import { PropertyCatalog } from '../../editor/properties/property-catalog.ts'
 import { editorStore } from '../../editor/state/editor-store.ts'
 import { paintOfSlot } from '../../editor/state/actions/paint.ts'
@@ -45,6 +47,14 @@ function effectExtras({ effects }: Layer, sectionId: string) {
   }
 }
 
+/** While a text is keyed, each of its texts has a size, spacing and colour of its own. */
+function shownProperty(layer: Layer, path: string, time: number): AnimatedProperty | null {
+  const property = getPropertyAtPath(layer, path)
+  const style = layer.props.type === 'text' ? styleSnapshotAt(layer.props.text, time) : null
+  const name = (['fontSize', 'letterSpacing', 'fill'] as const).find((member) => path === `props.text.${member}`)
+  return property && style && name ? { ...property, value: style[name] } : property
+}
+
 /** What is drawn in place of a plain colour. */
 function coveringPaint(layer: Layer, path: string): string | undefined {
   const slot = paintSlotOfPath(path)
@@ -67,7 +77,7 @@ export const getLayer = mcpTool({
     const sections = PropertyCatalog(layer, { producesAudio }).map(({ id, label: section, kind, items }) => {
       const { choices, controls } = effectExtras(layer, id)
       const properties = [...items, ...choices].flatMap(({ path, label }) => {
-        const property = getPropertyAtPath(layer, path)
+        const property = shownProperty(layer, path, currentTime)
         if (!property) return []
         const formulaError = formulaErrorOf({ comp, layer, path, property })
         const paint = coveringPaint(layer, path)

@@ -368,7 +368,10 @@ export interface Layer {
   matteSource?: 'alpha' | 'luma'
   labelColor?: string
   markers?: Marker[]
-  /** The same for all pieces that were cut from one layer: its sound, and formulas that name it, go on with them. */
+  /**
+   * The same for all pieces that were cut from one layer: who follows its sound or its trackers goes on with them, and so
+   * do formulas that name it.
+   */
   cutGroup?: string
   /** False mutes the layer's sound. */
   audio?: boolean

@@ -308,8 +308,12 @@ describe('layers that stand still below a moving one', () => {
 
 describe('motion blur of a layer that slides', () => {
   const shadow = effect('drop-shadow', { ...defaultValues(effectDefinition('drop-shadow')), distance: 5, softness: 4 })
+  const lights = ['cc-light-rays', 'cc-light-sweep', 'long-shadow'].map((id) =>
+    effect(id, defaultValues(effectDefinition(id))),
+  )
   const cases: [string, EffectInstance[], { x: number; y: number }][] = [
     ['slowly across, with a shadow', [shadow], { x: 9.3, y: 0 }],
+    ['across, with light and its long shadow', lights, { x: 11.6, y: 0 }],
     ['fast into the frame, in other colours', [effect('invert')], { x: 61.7, y: 0 }],
     ['upwards, blurred', [blur, shadow], { x: 0, y: -23.1 }],
   ]

@@ -27,6 +27,9 @@ const SLIDING_EFFECTS: ReadonlySet<string> = new Set([
   'fast-box-blur',
   'directional-blur',
   'drop-shadow',
+  'long-shadow',
+  'cc-light-rays',
+  'cc-light-sweep',
   'inner-shadow',
   'glow',
 ])

@@ -72,7 +72,8 @@ export class DemuxedFrameReader {
       if (!track || !index?.times.length) return probed
       probed.index = index
       if (await track.canDecode()) {
-        probed.reader = new DemuxedFrameReader(input, track, index, await supportedAcceleration(track))
+        const acceleration = await supportedAcceleration(track)
+        probed.reader = new DemuxedFrameReader(input, await withKnownColors(track), index, acceleration)
       }
       return probed
     } catch {
@@ -254,6 +255,18 @@ export class DemuxedFrameReader {
     this.#forgetPassed()
     this.#releaseFrame()
   }
+}
+
+/**
+ * Films that don't say how their colours are stored have them as television of their size has. The decoder would take
+ * all of them for HD.
+ */
+async function withKnownColors(track: InputVideoTrack): Promise<InputVideoTrack> {
+  const config = await track.getDecoderConfig()
+  const isHd = track.displayWidth >= 1280 || track.displayHeight > 576
+  if (!config || isHd || config.colorSpace?.matrix) return track
+  const known = { ...config, colorSpace: { ...config.colorSpace, matrix: 'smpte170m' } }
+  return Object.create(track, { getDecoderConfig: { value: async () => known } }) as InputVideoTrack
 }
 
 async function supportedAcceleration(track: InputVideoTrack): Promise<Acceleration> {

@@ -75,12 +75,15 @@ it.each([
   }
 })
 
-it.each(['prores-blue.mov', 'blue-alpha.webm'])('%s has as much blue as it was given', async (name) => {
-  const { objectUrl } = (await importMediaFile(await footageFile(name)))!
-  const pixelAt = pixelsOf((await sources.seekExact('a', objectUrl!, 0, undefined, EXACT))!)
-  const close = (values: number[]) => values.map((value) => expect.closeTo(value, -0.7))
-  expect([pixelAt(12, 16), pixelAt(52, 16)]).toEqual([close([0, 87, 184, 255]), close([255, 205, 0, 255])])
-})
+it.each(['prores-blue.mov', 'blue-alpha.webm', 'blue-untagged.mp4', 'blue-untagged.webm'])(
+  '%s has as much blue as it was given',
+  async (name) => {
+    const { objectUrl } = (await importMediaFile(await footageFile(name)))!
+    const pixelAt = pixelsOf((await sources.seekExact('a', objectUrl!, 0, undefined, EXACT))!)
+    const close = (values: number[]) => values.map((value) => expect.closeTo(value, -0.7))
+    expect([pixelAt(12, 16), pixelAt(52, 16)]).toEqual([close([0, 87, 184, 255]), close([255, 205, 0, 255])])
+  },
+)
 
 /** What the browser makes of the white in a corner of frame 1. Older ones show HDR films darker. */
 async function shownWhite(film: File): Promise<number> {

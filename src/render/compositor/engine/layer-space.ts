@@ -1,3 +1,5 @@
+import { multiplyAffine2D } from '../../../document/geometry/affine-2d.ts'
+import type { Composition } from '../../../document/records/document-types.ts'
 import type { Affine2D } from '../../../document/records/geometry-types.ts'
 import { actsAsAdjustmentLayer } from '../../../document/records/value-predicates.ts'
 import type { LayerJob, LayerState } from '../../content/raster/layer-job.ts'
@@ -13,7 +15,20 @@ export function isDegenerate([a, b, c, d]: Affine2D): boolean {
   return !(Math.abs(a * d - b * c) >= 1e-9)
 }
 
+/** The frame whose picture an adjustment layer adjusts: that of its own composition, wherever this is drawn. */
+export function adjustedFrame({ spliced }: LayerState, comp: Composition): Composition {
+  return spliced?.comp ?? comp
+}
+
+/** The space of the effects of adjustment layers counts from there. */
+export function middleOf({ width, height }: Composition): Affine2D {
+  return [1, 0, 0, 1, width / 2, height / 2]
+}
+
 /** The space that effects work in: the layer's own, or the whole composition's for adjustment layers. */
-export function effectSpaceMatrix({ state, comp }: LayerJob): Affine2D {
-  return actsAsAdjustmentLayer(state.layer) ? [1, 0, 0, 1, comp.width / 2, comp.height / 2] : state.matrix
+export function effectSpaceMatrix({ state, comp, time }: LayerJob): Affine2D {
+  if (!actsAsAdjustmentLayer(state.layer)) return state.matrix
+  const { spliced } = state
+  const middle = middleOf(adjustedFrame(state, comp))
+  return spliced ? multiplyAffine2D(spliced.groupAt(spliced.hasMotionBlur ? time : spliced.baseTime), middle) : middle
 }

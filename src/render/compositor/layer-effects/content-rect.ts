@@ -16,7 +16,7 @@ import type { LayerJob, LayerState } from '../../content/raster/layer-job.ts'
 import { effectivePath, readShapeLook, type ShapeLook } from '../../content/raster/shape-values.ts'
 import { bufferMatrix } from '../engine/buffer-space.ts'
 import type { EngineContext } from '../engine/engine-context.ts'
-import { effectSpaceMatrix } from '../engine/layer-space.ts'
+import { adjustedFrame, effectSpaceMatrix } from '../engine/layer-space.ts'
 
 // What effects take for a layer's content. The editor's boxes are measured differently (content-box.ts): here a text
 // fills the composition, so that its effects stand still while it is typed.
@@ -69,7 +69,7 @@ export function localContentSize(engine: EngineContext, state: LayerState, comp:
 
 /** The space that effects work in: the layer's content, or the whole composition for adjustment layers. */
 export function effectRect(engine: EngineContext, state: LayerState, comp: Composition): CenteredRect {
-  if (actsAsAdjustmentLayer(state.layer)) return { center: ORIGIN, size: sizeOf(comp) }
+  if (actsAsAdjustmentLayer(state.layer)) return { center: ORIGIN, size: sizeOf(adjustedFrame(state, comp)) }
   return localContentRect(engine, state, comp)
 }
 

@@ -137,7 +137,7 @@ function setSpaceSlots(
     if (contentCenterSlot !== undefined) uniforms.set([center.x, center.y], contentCenterSlot)
   } else if (layerSpace) {
     const size = actsAsAdjustmentLayer(state.layer)
-      ? { x: comp.width, y: comp.height }
+      ? effectRect(engine, state, comp).size
       : localContentSize(engine, state, comp)
     uniforms.set([size.x, size.y], 6)
   }

@@ -11,7 +11,7 @@ import { actsAsAdjustmentLayer } from '../../../document/records/value-predicate
 import type { PathValue } from '../../../document/records/value-types.ts'
 import type { LayerJob } from '../../content/raster/layer-job.ts'
 import type { EngineContext } from '../engine/engine-context.ts'
-import { effectSpaceMatrix } from '../engine/layer-space.ts'
+import { adjustedFrame, middleOf } from '../engine/layer-space.ts'
 import { layerPathResolver } from '../engine/text-layers.ts'
 
 /** Where along another layer's outline an effect puts its copies, as a texture that its pass reads. */
@@ -54,7 +54,9 @@ function guideOutline(
 ): PathValue | null {
   const offset = numberParam(params, 'pathOffset', 0)
   if (!actsAsAdjustmentLayer(job.state.layer)) return layerPathResolver(engine, job)(guideId, offset)
-  return referencedLayerOutline(job.comp, guideId, job.time, effectSpaceMatrix(job), offset)
+  const frame = adjustedFrame(job.state, job.comp)
+  const time = job.state.spliced?.remap(job.time) ?? job.time
+  return referencedLayerOutline(frame, guideId, time, middleOf(frame), offset)
 }
 
 function createTableTexture(gl: WebGL2RenderingContext): WebGLTexture {

@@ -2,6 +2,7 @@ import { evaluateProperty } from '../evaluation/evaluate-property.ts'
 import { type EvaluationContext, makeEvaluationContext } from '../evaluation/evaluation-context.ts'
 import { interpolateKeyframes } from '../evaluation/keyframe-interpolation.ts'
 import { propertyKeyTime } from '../evaluation/modifiers/loop.ts'
+import { timeOfSteps } from '../evaluation/open-shutter.ts'
 import { strokeStyleAt } from '../evaluation/stroke-style.ts'
 import type { Composition } from '../records/document-types.ts'
 import type { Layer, ShapeProps, TextProps, TextStyleSnapshot, VideoProps } from '../records/layer-types.ts'
@@ -169,7 +170,9 @@ function textValues(text: TextProps, t: number, fps: number, context: Evaluation
   let { styleRuns } = own
   const variables = textVariableModifiers(text.content)
   if (variables.length > 0) {
-    const expanded = expandTextVariables(values.content, styleRuns, variables, keyTime, fps)
+    // Motion blur would show several numbers over each other.
+    const frameTime = propertyKeyTime(text.content, timeOfSteps(t))
+    const expanded = expandTextVariables(values.content, styleRuns, variables, frameTime, fps)
     values.content = expanded.text
     values.textVarMap = expanded.map
     styleRuns = expanded.styleRuns

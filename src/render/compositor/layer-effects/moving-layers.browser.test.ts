@@ -3,14 +3,14 @@ import { defaultCameraZoom } from '../../../document/geometry/camera-projection.
 import { staticProperty } from '../../../document/layers/layer-factory.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
-import type { AnimatedProperty } from '../../../document/records/property-types.ts'
+import type { AnimatedProperty, Modifier } from '../../../document/records/property-types.ts'
 import type { VideoTracking } from '../../../document/records/tracking-types.ts'
 import type { Vector } from '../../../document/records/value-types.ts'
 import { installFormulas } from '../../../formulas/install-formulas.ts'
 import { installEffectCatalogue } from '../../effects/catalogue/builtin-effects.ts'
 import { effect } from '../../testing/layer-effects.ts'
 import { bytesAt, passBench, type Picture } from '../../testing/pass-bench.ts'
-import { box, centered, drawFrame, inSpace, nested, scene, transformed } from '../../testing/scene-bench.ts'
+import { box, centered, drawFrame, inSpace, nested, scene, textLayer, transformed } from '../../testing/scene-bench.ts'
 import { createEngineContext } from '../engine/create-engine-context.ts'
 
 installEffectCatalogue()
@@ -222,6 +222,26 @@ describe('with motion blur, what moves on every other frame', () => {
       expect(draw([moving({ motionBlur: true }, speed)], blurred({ shutterAngle: 180 }), time)).toEqual(sharp(time))
     }
     expect(sharp(0.32)).not.toEqual(sharp(0.28))
+  })
+
+  it.each([
+    { mode: 'time', timeFormat: 'ss' },
+    {
+      mode: 'counter',
+      counterValue: { value: 0, keyframes: position.keyframes.map((key, i) => ({ ...key, value: 999 * i })) },
+    },
+  ])('counts without showing several numbers over each other: by $mode', (settings) => {
+    const label = textLayer({ width: 64, height: 32 }, '<n>', 30)
+    const counts = { id: 'n', type: 'textvar', varName: 'n', ...settings } as unknown as Modifier
+    if (label.props.type === 'text') label.props.text.content.modifiers = [counts]
+    const at = (time: number, motionBlur: boolean) => {
+      const comp = scene(64, 32, [{ ...label, motionBlur }], blurred({ shutterAngle: 180 }))
+      return drawFrame(engine, comp, { time }).data.filter((_, index) => index % 4 === 3)
+    }
+    const largestChange = (a: Float32Array, b: Float32Array) =>
+      Math.max(...a.map((alpha, index) => Math.abs(alpha - b[index]!)))
+    expect(largestChange(at(1, true), at(1, false))).toBeLessThan(0.01)
+    expect(largestChange(at(1, true), at(0.96, true))).toBeGreaterThan(0.5)
   })
 
   it('keeps to its frames in a slower composition that is drawn as part of this one', () => {

@@ -46,7 +46,7 @@ function exactWhenReady(engine: EngineContext, entry: TextTextureEntry | null): 
 }
 
 function animate(engine: EngineContext, input: TextLayoutInput, job: LayerJob) {
-  const { state, comp, time } = job
+  const { state, comp, time: moment, contentTime: time = moment } = job
   const { spliced } = state
   const owner = spliced?.comp ?? comp
   const ownTime = spliced ? spliced.remap(time) : time

@@ -2,6 +2,7 @@ import type { Steps } from '../../../base/cooperative-tasks.ts'
 import { placeLayer } from '../../../document/layers/layer-render-state.ts'
 import type { MotionBlurSettings } from '../../../document/records/document-types.ts'
 import type { Affine2D } from '../../../document/records/geometry-types.ts'
+import type { LayerType } from '../../../document/records/layer-types.ts'
 import { type LayerJob, type LayerState, withEffects } from '../../content/raster/layer-job.ts'
 import type { RenderTarget } from '../../gpu/gpu-types.ts'
 import { drawMaskedContent } from '../engine/adjustment-layers.ts'
@@ -76,13 +77,19 @@ function* finishBlurred<Picture extends RenderTarget | null>(
   return own.replace(picture, yield* engine.parts.effects.run(picture, finishing))
 }
 
+const STILL_TYPES: ReadonlySet<LayerType> = new Set(['precomp', 'text'])
+/** These take other letters all at once, and would show several over each other. */
+const LETTER_EFFECTS: ReadonlySet<string> = new Set(['text-typewriter', 'text-decode'])
+
 /** The layer at another time of the same frame, with the effects that it has then. */
 function sampleAt({ state, comp, time, contentTime }: LayerJob, at: number): LayerJob {
   const moment = reEval(state, comp, at, time)
-  const applied = new Set(state.effects.map(({ instanceId }) => instanceId))
-  const effects = moment.effects.filter((effect) => applied.has(effect.instanceId) && !isAfterBlur(effect))
-  // Nested compositions stand still: only their layer moves.
-  const shown = contentTime ?? (state.layer.type === 'precomp' ? time : undefined)
+  const applied = new Map(state.effects.map((effect) => [effect.instanceId, effect]))
+  const effects = moment.effects
+    .filter((effect) => applied.has(effect.instanceId) && !isAfterBlur(effect))
+    .map((effect) => (LETTER_EFFECTS.has(effect.effectId) ? applied.get(effect.instanceId)! : effect))
+  // Nested compositions and letters stand still: only their layer moves.
+  const shown = contentTime ?? (STILL_TYPES.has(state.layer.type) ? time : undefined)
   const sample = { state: { ...moment, effects }, comp, time: at }
   return shown === undefined ? sample : { ...sample, contentTime: shown }
 }

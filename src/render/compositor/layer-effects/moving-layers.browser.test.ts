@@ -224,16 +224,20 @@ describe('with motion blur, what moves on every other frame', () => {
     expect(sharp(0.32)).not.toEqual(sharp(0.28))
   })
 
-  it.each([
-    { mode: 'time', timeFormat: 'ss' },
-    {
-      mode: 'counter',
-      counterValue: { value: 0, keyframes: position.keyframes.map((key, i) => ({ ...key, value: 999 * i })) },
-    },
-  ])('counts without showing several numbers over each other: by $mode', (settings) => {
+  const counting = (settings: object) => {
     const label = textLayer({ width: 64, height: 32 }, '<n>', 30)
-    const counts = { id: 'n', type: 'textvar', varName: 'n', ...settings } as unknown as Modifier
-    if (label.props.type === 'text') label.props.text.content.modifiers = [counts]
+    const variable = { id: 'n', type: 'textvar', varName: 'n', ...settings } as unknown as Modifier
+    if (label.props.type === 'text') label.props.text.content.modifiers = [variable]
+    return label
+  }
+  const count = { value: 0, keyframes: position.keyframes.map((key, index) => ({ ...key, value: 999 * index })) }
+  const decoding = effect('text-decode', { completion: 50, offset: 6, rate: 15, charset: 0 })
+
+  it.each([
+    ['a clock', counting({ mode: 'time', timeFormat: 'ss' })],
+    ['a counter', counting({ mode: 'counter', counterValue: count })],
+    ['a scrambled word', { ...textLayer({ width: 64, height: 32 }, 'word', 30), effects: [decoding] }],
+  ])('shows one text at a time, not several over each other: %s', (_name, label) => {
     const at = (time: number, motionBlur: boolean) => {
       const comp = scene(64, 32, [{ ...label, motionBlur }], blurred({ shutterAngle: 180 }))
       return drawFrame(engine, comp, { time }).data.filter((_, index) => index % 4 === 3)

@@ -63,8 +63,6 @@ export interface PointLinkRequest {
   raw: Vector
   /** The present z of a 3D target. */
   targetZ?: number
-  /** Places the layers as they are seen. Only for what no property can follow: a link would follow itself. */
-  withModifiers?: boolean
 }
 
 /** The point in the space of the target, or null when it can't be converted. */

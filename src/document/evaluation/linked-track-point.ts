@@ -23,5 +23,5 @@ export function linkedTrackPoint(
   const raw = readTrackPoint(source, sourcePath, t, makeEvaluationContext(comp, source))
   if (!raw) return null
   const place = { sourceLayerId: source.id, sourcePath, targetLayer, targetPath, raw }
-  return convertPointLink({ comp, compositions, assets, t, ...place, withModifiers: true })
+  return convertPointLink({ comp, compositions, assets, t, ...place })
 }

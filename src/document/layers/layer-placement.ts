@@ -27,8 +27,8 @@ export function drawnMatrix2D(comp: Composition, layer: Layer, t: number, evalua
 }
 
 /** The plane of a layer in space, as it is drawn. */
-export function drawnWorldMatrix(comp: Composition, layer: Layer, t: number, evaluate = true): Mat4 {
-  const world = layerWorldMatrix(comp, layer, t, null, evaluate)
+export function drawnWorldMatrix(comp: Composition, layer: Layer, t: number): Mat4 {
+  const world = layerWorldMatrix(comp, layer, t, null, true)
   const stabilization = layerStabilization(comp, layer, t)
   return stabilization ? multiplyMat4(world, affine2DToMat4(stabilization)) : world
 }

@@ -20,30 +20,14 @@ import {
   spacePointToLayer,
 } from './point-spaces.ts'
 
-// Without `withModifiers`, everything here reads keyframes only, so that converting a linked point never follows links.
-
-/**
- * A corner of a connector depends on the layers it joins, whose positions may follow that very corner. Deeper
- * conversions within conversions are left out.
- */
-const MAX_NESTING = 4
-let nesting = 0
+// Layers are where their modifiers put them. Where a link moves the very layers that its point is converted through, the
+// evaluation of properties ends the circle.
 
 /**
  * A point of one layer as another layer's property stores it, so that both show in the same place. Null when the
  * point can be taken as it is.
  */
 export function convertLinkedPoint(request: PointLinkRequest): Vector | null {
-  if (nesting >= MAX_NESTING) return null
-  nesting++
-  try {
-    return convertPoint(request)
-  } finally {
-    nesting--
-  }
-}
-
-function convertPoint(request: PointLinkRequest): Vector | null {
   const { comp, sourceLayerId, sourcePath, targetLayer, targetPath } = request
   const source = findLayer(comp, sourceLayerId)
   if (!source) return null
@@ -51,9 +35,9 @@ function convertPoint(request: PointLinkRequest): Vector | null {
   const from = pointSpaceOfPath(source, sourcePath)
   const to = pointSpaceOfPath(targetLayer, targetPath)
   if (!from || !to || (from.kind === 'comp' && to.kind === 'comp') || isSameSpace(from, to)) return null
-  const { t, withModifiers } = request
-  const inComp = spacePointToComp(from, request.raw, comp, request, t, withModifiers)
-  return compPointToSpace(to, inComp, comp, request, t, withModifiers)
+  const { t } = request
+  const inComp = spacePointToComp(from, request.raw, comp, request, t, true)
+  return compPointToSpace(to, inComp, comp, request, t, true)
 }
 
 /** Points in the pixels of one layer need no conversion, unless one of them moves with a stabilised picture. */
@@ -85,41 +69,41 @@ function liesOnPlane(space: PointSpace): space is PlaneSpace {
 type SeenPoint = { inWorld: Vec3 } | { onScreen: Vec2 }
 
 function seenPoint(from: PointSpace | Position3D, request: PointLinkRequest): SeenPoint {
-  const { comp, t, raw, withModifiers = false } = request
+  const { comp, t, raw } = request
   if (from.kind === 'position3D') {
     const point = { x: raw.x, y: raw.y, z: vectorZ(raw) }
-    return { inWorld: transformPoint3(parentWorldMatrixOf(comp, from.layer, t, withModifiers), point) }
+    return { inWorld: transformPoint3(parentWorldMatrixOf(comp, from.layer, t), point) }
   }
-  if (!liesOnPlane(from)) return { onScreen: spacePointToComp(from, raw, comp, request, t, withModifiers) }
+  if (!liesOnPlane(from)) return { onScreen: spacePointToComp(from, raw, comp, request, t, true) }
   const onLayer = spacePointToLayer(from, raw, comp, request, t)
-  return { inWorld: transformPoint3(drawnWorldMatrix(comp, from.layer, t, withModifiers), { ...onLayer, z: 0 }) }
+  return { inWorld: transformPoint3(drawnWorldMatrix(comp, from.layer, t), { ...onLayer, z: 0 }) }
 }
 
 function convertIn3D(request: PointLinkRequest, source: Layer): Vector | null {
-  const { comp, t, targetLayer, targetPath, targetZ = 0, withModifiers = false } = request
+  const { comp, t, targetLayer, targetPath, targetZ = 0 } = request
   const from = pointSpace3D(source, request.sourcePath)
   const to = pointSpace3D(targetLayer, targetPath)
   if (!from || !to || isSameSpace(from, to)) return null
   const seen = seenPoint(from, request)
   if (to.kind === 'position3D') return positionOf(seen, comp, targetLayer, t, targetZ)
-  const camera = compCameraView(comp, t, withModifiers)
+  const camera = compCameraView(comp, t)
   const onScreen =
     'onScreen' in seen ? seen.onScreen : projectViewPoint(camera, transformPoint3(camera.view, seen.inWorld))
   if (!onScreen) return null
-  if (!liesOnPlane(to)) return compPointToSpace(to, onScreen, comp, request, t, withModifiers)
-  const onLayer = unprojectToLayerPlane(drawnWorldMatrix(comp, to.layer, t, withModifiers), camera, onScreen)
+  if (!liesOnPlane(to)) return compPointToSpace(to, onScreen, comp, request, t, true)
+  const onLayer = unprojectToLayerPlane(drawnWorldMatrix(comp, to.layer, t), camera, onScreen)
   return onLayer && layerPointToSpace(to, onLayer, comp, request, t)
 }
 
 /** A point on the screen becomes the position that is seen there at the depth that the layer has. */
 function positionOf(seen: SeenPoint, comp: Composition, layer: Layer, t: number, z: number): Vec3 | null {
-  const parent = parentWorldMatrixOf(comp, layer, t, false)
+  const parent = parentWorldMatrixOf(comp, layer, t)
   if ('inWorld' in seen) {
     const inverse = invertMat4(parent)
     return inverse && transformPoint3(inverse, seen.inWorld)
   }
   const plane = multiplyMat4(parent, translationMat4(0, 0, z))
-  const point = unprojectToLayerPlane(plane, compCameraView(comp, t, false), seen.onScreen) ?? seen.onScreen
+  const point = unprojectToLayerPlane(plane, compCameraView(comp, t), seen.onScreen) ?? seen.onScreen
   return { x: point.x, y: point.y, z }
 }
 

@@ -7,8 +7,10 @@ import { applyAffine2D } from '../geometry/affine-2d.ts'
 import { autoAssignCorners } from '../geometry/corner-pin-trackers.ts'
 import type { EffectInstance, Layer, LayerType, Transform } from '../records/layer-types.ts'
 import { trackPointPath } from '../records/property-paths.ts'
+import type { TimeModifier } from '../records/property-types.ts'
 import type { VideoTracking } from '../records/tracking-types.ts'
 import type { Vec2, Vector } from '../records/value-types.ts'
+import { linkedTo } from '../testing/linked-property.ts'
 import { evaluateLayerEffects } from './layer-effects.ts'
 import { createComposition, createLayer, staticProperty } from './layer-factory.ts'
 import { placeLayer } from './layer-render-state.ts'
@@ -157,23 +159,41 @@ describe('a linked point', () => {
     expect(onLayer).toEqual({ x: expect.closeTo(20), y: expect.closeTo(0) })
   })
 
+  const followingPoint = (layerId: string, path = 'transform.position') => {
+    const { modifiers } = linkedTo(layerId, path)
+    return { ...at(5, 5), modifiers }
+  }
+
+  it('is where modifiers put the layers that carry it, along an arm with many joints', () => {
+    setPointLinkConverter(convertLinkedPoint)
+    const turning = (degrees: number): TimeModifier => ({
+      ...{ id: 'turn', type: 'time', multiplierY: staticProperty(0) },
+      multiplier: staticProperty(degrees),
+    })
+    const limbs = Array.from({ length: 8 }, (_, i) => [
+      layer(`limb ${i}`, {
+        position: i === 0 ? at(0, 0) : followingPoint(`tip ${i - 1}`),
+        rotation: { ...staticProperty(0), modifiers: [turning(15 * (i + 1))] },
+      }),
+      layer(`tip ${i}`, { position: at(10, 0) }, { parentId: `limb ${i}` }),
+    ]).flat()
+    const composition = { ...comp, layers: [...limbs, layer('label', { position: followingPoint('tip 7') })] }
+    const [, , , , x, y] = placeLayer(composition, composition.layers.at(-1)!, 2).matrix
+    const tip = { x: 0, y: 0 }
+    for (let limb = 1; limb <= 8; limb++) {
+      const angle = (2 * 15 * limb * Math.PI) / 180
+      tip.x += 10 * Math.cos(angle)
+      tip.y += 10 * Math.sin(angle)
+    }
+    expect({ x, y }).toEqual({ x: expect.closeTo(tip.x), y: expect.closeTo(tip.y) })
+    setPointLinkConverter(null)
+  })
+
   it('on a connector may depend on itself without end', () => {
     const connector = layer('c', {}, { effects: [effect('corner-pin', {})] }, 'connector')
     if (connector.props.type === 'connector') connector.props.shape.layerIds = ['a', 'b']
     setPointLinkConverter(convertLinkedPoint)
-    const settings = {
-      multiplier: staticProperty(1),
-      multiplierY: staticProperty(1),
-      shift: staticProperty(0),
-      shiftY: staticProperty(0),
-    }
-    const link = {
-      id: 'm',
-      type: 'parent' as const,
-      source: { layerId: 'c', path: 'effects.fx.upperLeft' },
-      ...settings,
-    }
-    const followed = layer('a', { position: { ...at(5, 5), modifiers: [link] } })
+    const followed = layer('a', { position: followingPoint('c', 'effects.fx.upperLeft') })
     const layers = [followed, layer('b'), connector]
     expect(() =>
       convert(layers, ['c', 'effects.fx.upperLeft'], ['a', 'transform.position'], { x: 0, y: 0 }),

@@ -124,8 +124,7 @@ export function layerPointToSpace(
   return origin ? { x: point.x - origin.x, y: point.y - origin.y } : point
 }
 
-// Conversions place layers by their keyframes alone, unless `evaluate` is true, so that a link that converts a point
-// never follows itself.
+// Conversions place layers by their keyframes alone, unless `evaluate` is true.
 
 export function spacePointToComp(
   space: PointSpace,

@@ -118,6 +118,22 @@ describe('a wiggle', () => {
     expect(evaluateProperty(still(100, wiggle()), 0.35, {})).toBeCloseTo(100 + expected[0]!, 9)
   })
 
+  it('moves on evenly while its frequency changes, however late', () => {
+    const { keyframes } = moving(2, 4)
+    const late = keyframes.map((key) => ({ ...key, time: 60 + 2 * key.time }))
+    const speedUp = still(0, wiggle({ frequency: { value: 2, keyframes: late }, phase: 3 }))
+    // The steady one is as far after as many rounds.
+    for (const [time, roundsSince60] of [
+      [59, -2],
+      [61, 2.5],
+      [62, 6],
+      [63, 10],
+    ] as const) {
+      const steady = evaluateProperty(still(0, wiggle({ phase: 3 })), 60 + roundsSince60 / 2, {})
+      expect(evaluateProperty(speedUp, time, {})).toBeCloseTo(steady as number, 6)
+    }
+  })
+
   it('leaves alone what it may not move', () => {
     const point = { x: 1, y: 2 }
     expect(evaluateProperty(still(point, wiggle({ axis: 'z' })), 0.3, {})).toBe(point)

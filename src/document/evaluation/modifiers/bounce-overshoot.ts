@@ -1,7 +1,7 @@
 import type { BounceModifier, OvershootModifier } from '../../records/property-types.ts'
 import type { PropertyValue } from '../../records/value-types.ts'
 import { addScaledValue, scaleValue, valueMagnitude } from '../value-arithmetic.ts'
-import { settingAt } from './drift.ts'
+import { roundsAt, settingAt } from './drift.ts'
 
 /** The moving value as it is before it bounces or overshoots. */
 export interface Motion {
@@ -71,9 +71,9 @@ export function applyOvershoot(
   if (arrival === null || t <= arrival) return value
   const elapsed = t - arrival
   const amplitude = settingAt(modifier.amplitude, t)
-  const frequency = settingAt(modifier.frequency, t)
   const decay = settingAt(modifier.decay, t)
-  if (Math.abs(amplitude) < 1e-9 || Math.abs(frequency) < 1e-9 || decay * elapsed > 8) return value
-  const swing = ((amplitude / 100) * Math.sin(frequency * elapsed * 2 * Math.PI)) / Math.exp(decay * elapsed)
+  if (Math.abs(amplitude) < 1e-9 || decay * elapsed > 8) return value
+  const rounds = roundsAt(modifier.frequency, t) - roundsAt(modifier.frequency, arrival)
+  const swing = ((amplitude / 100) * Math.sin(rounds * 2 * Math.PI)) / Math.exp(decay * elapsed)
   return addScaledValue(value, valueVelocity(motion, arrival, velocityStep(fps)), swing)
 }

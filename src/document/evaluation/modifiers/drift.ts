@@ -10,13 +10,33 @@ export function settingAt(setting: AnimatedProperty<number> | undefined, t: numb
   return setting ? interpolateKeyframes(setting, t) : absent
 }
 
+/** In each part between keyframes. */
+const STEPS_OF_SUM = 16
+
+/**
+ * How many rounds something has made by a time that makes `rate` of them each second. When the rate changes, only later
+ * rounds do. `lead` is how long ago it began at time 0.
+ */
+export function roundsAt(rate: AnimatedProperty<number>, t: number, lead = 0): number {
+  const { keyframes } = rate
+  const first = keyframes[0]
+  if (!first || t <= first.time) return (t + lead) * settingAt(rate, t)
+  let rounds = (first.time + lead) * first.value
+  for (const [index, { time }] of keyframes.entries()) {
+    if (time >= t) break
+    const step = (Math.min(t, keyframes[index + 1]?.time ?? t) - time) / STEPS_OF_SUM
+    for (let i = 0; i < STEPS_OF_SUM; i++) rounds += step * settingAt(rate, time + (i + 0.5) * step)
+  }
+  return rounds
+}
+
 /** Moves the value about by smooth noise. */
 export function applyWiggle(value: PropertyValue, t: number, modifier: WiggleModifier): PropertyValue {
-  const frequency = Math.max(0, settingAt(modifier.frequency, t))
+  const { id, axis, frequency } = modifier
   const amplitude = settingAt(modifier.amplitude, t)
-  if (frequency < 1e-9 || Math.abs(amplitude) < 1e-9) return value
-  const { id, axis } = modifier
-  const x = (t + settingAt(modifier.phase, t)) * frequency
+  const isStill = frequency.keyframes.length === 0 && frequency.value < 1e-9
+  if (isStill || Math.abs(amplitude) < 1e-9) return value
+  const x = roundsAt(frequency, t, settingAt(modifier.phase, t))
   const first = amplitude * smoothNoise(x, modifierSeed(id, 1))
   if (typeof value === 'number') return value + first
   const isLinked = axis === 'linked' && !isColor(value)

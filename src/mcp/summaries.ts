@@ -1,12 +1,14 @@
 import { effectDisplayName } from '../document/effects/effect-definitions.ts'
 import type { EffectParamDefinition } from '../document/effects/effect-types.ts'
+import { evaluateProperty } from '../document/evaluation/evaluate-property.ts'
+import type { EvaluationContext } from '../document/evaluation/evaluation-context.ts'
 import { interpolateKeyframes } from '../document/evaluation/keyframe-interpolation.ts'
 import { isAnimatedProperty } from '../document/records/discrete-properties.ts'
 import type { Composition } from '../document/records/document-types.ts'
 import type { Layer } from '../document/records/layer-types.ts'
 import type { AnimatedProperty } from '../document/records/property-types.ts'
 import { isLayer3D } from '../document/records/three-d-switch.ts'
-import { isModifierEnabled } from '../document/records/value-predicates.ts'
+import { enabledModifiers, isModifierEnabled } from '../document/records/value-predicates.ts'
 import { editorStore } from '../editor/state/editor-store.ts'
 import { requireActiveLayer } from './tool-targets.ts'
 
@@ -60,6 +62,19 @@ export function formulaOf({ modifiers }: AnimatedProperty) {
   return modifiers?.find((modifier) => modifier.type === 'formula')
 }
 
+/** A property with its place in the active composition. */
+export interface PlacedProperty {
+  comp: Composition
+  layer: Layer
+  path: string
+  property: AnimatedProperty
+}
+
+export function contextOf({ comp, layer, path }: PlacedProperty): EvaluationContext {
+  const { compositions, assets } = editorStore.getState().project
+  return { comp, compositions, assets, targetLayer: layer, targetPath: path }
+}
+
 function summarizeAnimation(property: AnimatedProperty, at: number) {
   const omitted = property.keyframes.length - MAX_KEYFRAMES
   return {
@@ -71,13 +86,19 @@ function summarizeAnimation(property: AnimatedProperty, at: number) {
   }
 }
 
-export function summarizeProperty(property: AnimatedProperty, time: number) {
+export function summarizeProperty(placed: PlacedProperty, time: number) {
+  const { property } = placed
   const { value, keyframes, modifiers } = property
   const formula = formulaOf(property)
+  // Variables of a text leave their names in it.
+  const isModified = enabledModifiers(property).some(({ type }) => type !== 'textvar')
   return {
     value: summarizeValue(value),
     animated: keyframes.length > 0,
     ...(keyframes.length > 0 && summarizeAnimation(property, time)),
+    modifiedValueAtPlayhead: isModified
+      ? summarizeValue(evaluateProperty(property, time, contextOf(placed)))
+      : undefined,
     modifiers: modifiers?.length
       ? modifiers.map((modifier) => `${modifier.type}${isModifierEnabled(modifier) ? '' : ' (disabled)'}`)
       : undefined,

@@ -227,6 +227,7 @@ it('stores a formula that fails, and says why it fails', async () => {
   const working = { path: 'transform.rotation', value: 0, animated: false }
   expect(await formula('thisLayer.opacity')).toEqual({
     ...working,
+    modifiedValueAtPlayhead: 100,
     modifiers: ['formula'],
     formula: 'thisLayer.opacity',
   })

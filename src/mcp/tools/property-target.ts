@@ -15,6 +15,6 @@ export function editableProperty(args: PropertyTarget) {
 }
 
 export function propertyAfterChange(args: PropertyTarget) {
-  const { path, property } = editableProperty(args)
-  return { path, ...summarizeProperty(property, editorStore.getState().currentTime) }
+  const placed = editableProperty(args)
+  return { path: placed.path, ...summarizeProperty(placed, editorStore.getState().currentTime) }
 }

@@ -73,6 +73,8 @@ export interface EffectParamDefinition {
   group?: string
   /** Can't be animated. */
   static?: boolean
+  /** It says how often something happens per second. With keyframes, the effect also gets how often it has by now. */
+  countsAs?: string
   /** An effect from before it existed doesn't look as with its default, and is drawn without it. */
   staysMissing?: boolean
   noPointControl?: boolean

@@ -5,11 +5,13 @@ import { evaluateProperty } from '../evaluation/evaluate-property.ts'
 import { type EvaluationContext, makeEvaluationContext } from '../evaluation/evaluation-context.ts'
 import { evaluateHeldProperty } from '../evaluation/held-value.ts'
 import { linkedTrackPoint } from '../evaluation/linked-track-point.ts'
+import { roundsAt } from '../evaluation/modifiers/drift.ts'
 import { CORNER_PIN_CORNERS, cornerTrackerRef, isPinnedToTrackers } from '../geometry/corner-pin-trackers.ts'
 import type { Composition } from '../records/document-types.ts'
 import type { EvaluatedEffect, EvaluatedParams } from '../records/evaluated-types.ts'
 import type { EffectInstance, Layer } from '../records/layer-types.ts'
 import type { AnimatedProperty } from '../records/property-types.ts'
+import { enabledModifiers } from '../records/value-predicates.ts'
 import type { PropertyValue } from '../records/value-types.ts'
 
 /** The layer's enabled effects with their parameters at one time, in the order in which they apply. */
@@ -61,6 +63,10 @@ function evaluateParams(comp: Composition, layer: Layer, instance: EffectInstanc
     }
     const context = makeEvaluationContext(comp, layer, `effects.${instance.id}.${id}`)
     params[id] = evaluateEffectParam(instance, id, property, t, context)
+    const count = getEffectDefinition(instance)?.params.find((param) => param.id === id)?.countsAs
+    if (count && enabledModifiers(property).length === 0) {
+      params[count] = roundsAt(property as AnimatedProperty<number>, t)
+    }
   }
   return params
 }

@@ -31,6 +31,7 @@ export const STYLIZE_EFFECTS: readonly EffectRecord[] = [
       }),
       number('frequency', 'Frequency', 4, [0, 120, 0.1], {
         perPixel: 0.05,
+        countsAs: 'beat',
         tooltip: 'Sets how many times per second the layer twitches.',
       }),
       checkbox('scaleToFit', 'Scale to Fit', 0, {

@@ -1,6 +1,11 @@
 import { describe, expect, it } from 'vitest'
-import { BUILTIN_EFFECTS } from './builtin-effects.ts'
+import { evaluateLayerEffects } from '../../../document/layers/layer-effects.ts'
+import { createComposition, createLayer } from '../../../document/layers/layer-factory.ts'
+import { effect } from '../../testing/layer-effects.ts'
+import { BUILTIN_EFFECTS, installEffectCatalogue } from './builtin-effects.ts'
 import { sampleTwitchMotion, twitchExtremes, twitchHash } from './twitch-motion.ts'
+
+installEffectCatalogue()
 
 const standard = Object.fromEntries(
   BUILTIN_EFFECTS.find(({ id }) => id === 'twitch')!.params.map((param) => [param.id, param.default]),
@@ -42,6 +47,19 @@ describe('the motion of Twitch', () => {
       sampleTwitchMotion(standard, NaN),
     ]
     expect(still).toEqual(still.map(() => REST))
+  })
+
+  it('becomes faster evenly while its frequency rises, however late', () => {
+    const comp = createComposition({ duration: 90 })
+    const keyframes = [4, 8].map((value, i) => ({ id: `${i}`, time: 60 + 2 * i, value, easing: 'linear' as const }))
+    const twitch = effect('twitch', standard)
+    twitch.params['frequency'] = { value: 4, keyframes }
+    const layer = { ...createLayer('solid', comp), effects: [twitch] }
+    const at = (time: number) => sampleTwitchMotion(evaluateLayerEffects(layer, time, comp)[0]!.params, time).slideX
+    // After 240 beats in a minute, there are 5 more in the next second and 12 in two, then 8 each second.
+    expect([60, 61, 63].map(at)).toEqual(
+      [240, 245, 260].map((beats) => expect.closeTo(sampleTwitchMotion(standard, beats / 4).slideX, 6) as number),
+    )
   })
 
   it('never leaves its extremes, and splits colours only while something moves', () => {

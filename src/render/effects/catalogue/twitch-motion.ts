@@ -155,7 +155,7 @@ function channelAt(beat: number, key: number, { isBursts, seed, smoothness }: Mo
 export function sampleTwitchMotion(params: EvaluatedParams, time = 0): Readonly<TwitchSample> {
   const all = normalizeTwitchParams(params)
   const { master, frequency } = all
-  const beat = time * frequency
+  const beat = asFinite(params['beat'], time * frequency)
   if (frequency === 0 || master === 0 || !Number.isFinite(beat)) return TWITCH_REST_SAMPLE
   const style = styleOf(params)
   const envelope = twitchBurstEnvelope(beat, style)

@@ -1,8 +1,9 @@
 import { generateId } from '../../../base/ids.ts'
 import { canKeyframePath } from '../../../document/effects/parameter-rules.ts'
-import { interpolateKeyframesForPath } from '../../../document/evaluation/keyframe-interpolation.ts'
+import { baseValue, framedropTime } from '../../../document/evaluation/modifiers/loop.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import type { AnimatedProperty } from '../../../document/records/property-types.ts'
+import { enabledModifiers } from '../../../document/records/value-predicates.ts'
 import type { PropertyValue } from '../../../document/records/value-types.ts'
 import { applyStyleSnapshot, captureTextStyle, pruneStyleSnapshots } from '../../../document/text/style-snapshots.ts'
 import { changeDocument } from '../document-commit.ts'
@@ -37,7 +38,9 @@ interface KeyframeActions {
 function freeze(layer: Layer, path: string, property: AnimatedProperty, time: number) {
   const text = keyedTextOf(layer, path)
   if (text) applyStyleSnapshot(text, time)
-  writeValue(property, interpolateKeyframesForPath(plainRecord(property), time, path))
+  const plain = plainRecord(property)
+  // A loop repeats keyframes, and ends with them.
+  writeValue(property, baseValue(plain, enabledModifiers(plain), framedropTime(plain, time), path))
   property.keyframes = []
   if (text) delete text.styleStates
 }

@@ -143,6 +143,10 @@ it('starts and stops animating at the value of the time', () => {
   expect(propertyOf('transform.opacity')).toEqual(staticProperty(15))
   actions.toggleStopwatch('a', 'transform.opacity', 1.5)
   expect(propertyOf('transform.opacity').keyframes).toMatchObject([{ time: 1.5, value: 15, easing: 'linear' }])
+  // In the second round of a loop.
+  actions.addModifier('a', 'transform.position', 'loop')
+  actions.toggleStopwatch('a', 'transform.position', 3)
+  expect(propertyOf('transform.position')).toMatchObject({ value: { x: 100, y: 50 }, keyframes: [] })
 })
 
 it('leaves the value at the playhead when the last keyframes go, and nothing of them selected', () => {

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { createComposition } from '../../document/layers/layer-factory.ts'
-import { outputFrameCount } from '../../preview/export/render-settings.ts'
+import { CUSTOM_RESOLUTION, outputFrameCount } from '../../preview/export/render-settings.ts'
 import { effectiveRange, openingForm, outputSize, settingsErrorOf } from './export-form.ts'
 
 const subject = { comp: createComposition({ width: 321, height: 181, fps: 30, duration: 50 / 30 }), workArea: null }
@@ -37,4 +37,17 @@ it.each([
 it('gives the full size even sides for a video only', () => {
   expect(outputSize(form, subject.comp)).toEqual({ width: 322, height: 182 })
   expect(outputSize({ ...form, format: 'png' }, subject.comp)).toEqual({ width: 321, height: 181 })
+})
+
+it.each([
+  ['a wide film', 1920, 1080, [1280, 720]],
+  ['an upright one', 1080, 1920, [720, 1280]],
+  ['a square', 1080, 1080, [720, 720]],
+  ['one with an odd side', 1919, 1080, [1280, 720]],
+])('fits the own size of the last render to %s, unless its sides are unlinked', (_name, width, height, size) => {
+  const stored = { resIdx: CUSTOM_RESOLUTION, customWidth: 1280, customHeight: 720 }
+  const comp = createComposition({ width, height })
+  const opened = (aspectLocked: boolean) => openingForm({ comp, workArea: null }, { ...stored, aspectLocked }, '')
+  expect(Object.values(outputSize(opened(true), comp))).toEqual(size)
+  expect(Object.values(outputSize(opened(false), comp))).toEqual([1280, 720])
 })

@@ -62,9 +62,7 @@ export function openingForm(
     audioBitrateKbps: stored.audioBitrateKbps ?? 192,
     jpegQuality: stored.jpegQuality ?? 92,
     resIdx: stored.resIdx ?? 0,
-    customWidth: stored.customWidth ?? comp.width,
-    customHeight: stored.customHeight ?? comp.height,
-    aspectLocked: stored.aspectLocked ?? true,
+    ...openingDimensions(comp, stored),
     rangeMode: stored.rangeMode === 'custom' && isOwnRange ? 'custom' : workArea ? 'work-area' : 'full',
     rangeStart: range.start,
     rangeEnd: range.end,
@@ -87,6 +85,22 @@ export function openingForm(
     guideColor: null,
     guideSize: stored.guideSize ?? 100,
   }
+}
+
+/** Linked ones keep the shorter side, as 1920 × 1080, 1080 × 1920 and 1080 × 1080 have in common. */
+function openingDimensions(comp: Composition, stored: Partial<RenderSettings>) {
+  const { customWidth, customHeight, aspectLocked = true } = stored
+  if (!customWidth || !customHeight) return { customWidth: comp.width, customHeight: comp.height, aspectLocked }
+  const mustBeEven = isVideoFormat(openingFormat(stored).format)
+  const ratio = comp.width / comp.height
+  const widthFor = (height: number) => linkedSide(height, ratio, mustBeEven)
+  const heightFor = (width: number) => linkedSide(width, 1 / ratio, mustBeEven)
+  const isLinked = widthFor(customHeight) === customWidth || heightFor(customWidth) === customHeight
+  if (!aspectLocked || isLinked) return { customWidth, customHeight, aspectLocked }
+  const side = Math.min(customWidth, customHeight)
+  return ratio < 1
+    ? { customWidth: side, customHeight: heightFor(side), aspectLocked }
+    : { customWidth: widthFor(side), customHeight: side, aspectLocked }
 }
 
 function openingFrameRate(comp: Composition, { outputFps, outputFpsCustom }: Partial<RenderSettings>) {

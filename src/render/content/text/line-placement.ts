@@ -18,6 +18,7 @@ const MAX_JUSTIFIED_GAP = 0.6
 
 /** What the lines of one drawing have in common. */
 interface LineContext {
+  /** The finished text. */
   content: string
   base: TextBaseStyle
   styleRuns: readonly StyleRun[] | null
@@ -59,13 +60,17 @@ export function placeLine(line: TextLine, context: LineContext): LinePlacement {
   const hyphenWidth = line.hyphen ? measure('-', line.end - 1) : 0
   let runs = runsBy(plain)
   const trailing = trailingTrackingWidth(base, styleRuns, trackingBoost, line, baseDir, runs)
-  const spaceExtra = isJustified(line, context) ? extraPerSpace(line, width, endOf(runs) + hyphenWidth - trailing) : 0
+  const spaceExtra = line.whole
+    ? placeLine(line.whole, context).spaceExtra
+    : isJustified(line, context)
+      ? extraPerSpace(line, width, endOf(runs) + hyphenWidth - trailing)
+      : 0
   const mrX = spaceExtra ? withWiderSpaces(line.text, plain, spaceExtra) : plain
   if (spaceExtra) runs = runsBy(mrX)
   const textW = endOf(runs)
   const spare = width - (textW + hyphenWidth - trailing)
-  const x = spaceExtra ? 0 : spare * ALIGNED_SHARES[context.align]
   const isRtl = baseDir === 'rtl'
+  const x = spare * (spaceExtra ? Number(isRtl && line.whole !== undefined) : ALIGNED_SHARES[context.align])
   const textX = isRtl ? x + hyphenWidth : x
   return { baseDir, runs, mrX, textX, textW, hyphenX: isRtl ? x : x + textW, trailing, spaceExtra }
 }

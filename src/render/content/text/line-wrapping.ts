@@ -97,6 +97,19 @@ export function stackLines(styles: TextStyles, lines: TextLine[]): TextLayout {
   return { lines, heights, tops, totalHeight }
 }
 
+/** The lines of a finished text as far as there is content for them. They keep their places, and words their lines. */
+export function linesSoFar(layout: TextLayout, content: string): TextLayout {
+  const lines = layout.lines
+    .filter(({ start }) => start <= content.length)
+    .map((line) => {
+      const text = content.slice(line.start, line.end)
+      const isFinished = line.end < content.length || (line.end === content.length && !line.hyphen)
+      return isFinished ? { ...line, text } : { text, start: line.start, end: line.start + text.length, whole: line }
+    })
+  const { heights, tops } = layout
+  return { ...layout, lines, heights: heights.slice(0, lines.length), tops: tops.slice(0, lines.length) }
+}
+
 /** As high as its largest character asks for; small raised and lowered ones count in full. */
 function lineHeight(styles: TextStyles, { text, start }: TextLine): number {
   const heights = styles.segments(text, start).map(({ style }) => style.fontSize * style.leading)

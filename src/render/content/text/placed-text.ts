@@ -38,6 +38,8 @@ export interface LaidOutText {
   /** Of the box, or of the widest line. */
   readonly blockWidth: number
   readonly content: string
+  /** The finished text while the content is only its beginning. */
+  readonly wholeContent: string
   isHidden(index: number): boolean
   /** From the corner of the content. */
   lineInContent(index: number): PlacedLine

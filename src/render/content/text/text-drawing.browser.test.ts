@@ -216,6 +216,27 @@ describe('drawn text', () => {
     expect(lowest(0, middle) - lowest(middle + 20, raised.width)).toBeGreaterThan(20)
   })
 
+  it.each<[string, Partial<TextLayoutInput>]>([
+    ['left', { align: 'left', boxSize: { x: 260, y: 200 } }],
+    ['justified', { align: 'justify-left', boxSize: { x: 260, y: 200 } }],
+    [
+      'justified from the right',
+      { align: 'justify-right', boxSize: { x: 260, y: 200 }, content: 'שלום לכם ידידים טובים' },
+    ],
+    ['in a box, at its bottom', { align: 'left', verticalAlign: 'bottom', boxSize: { x: 260, y: 200 } }],
+    ['without a box', { align: 'left', content: 'one\nlonger one' }],
+    ['with larger letters later on', { align: 'left', styleRuns: [run(14, 20, { fontSize: 60 })] }],
+  ])('stands where it will when it is being typed: %s', (_, members) => {
+    const input = () => text('Words that keep their lines', members)
+    const whole = draw(input())
+    for (const completion of [20, 40, 55, 70, 85]) {
+      const part = draw(animated(input(), 'typewriter', { completion, cursor: 0 }))
+      expect([part.width, part.height]).toEqual([whole.width, whole.height])
+      const strays = part.columns.filter((x) => part.rows.some((y) => part.isInked(x, y) && !whole.isInked(x, y)))
+      expect(strays).toEqual([])
+    }
+  })
+
   it('is as wide when its letters are drawn one by one', () => {
     const whole = inkedColumns(draw(text('AVATAR To fi')))
     const letters = draw(animated(text('AVATAR To fi'), 'random-letter', { mode: 2, position: { x: 0, y: 5 } }))

@@ -40,6 +40,8 @@ interface TextPathPlacement {
 
 /** What text animators add to a layout. */
 interface TextAnimation {
+  /** The finished text, in whose lines the content stands that is typed or decoded so far. */
+  wholeContent?: string
   textPath?: TextPathPlacement
   /** Font sizes of extra spacing; see `trackingPx`. */
   trackingBoost?: number
@@ -128,6 +130,8 @@ export interface TextLine {
   end: number
   /** A word goes on in the next line; a "-" is drawn at the end. */
   hyphen?: boolean
+  /** The finished line, while the text ends within it. */
+  whole?: TextLine
 }
 
 export interface TextLayout {

@@ -26,13 +26,16 @@ export function applyDecode(input: TextLayoutInput, params: AnimatorParams, time
     places.push(...Array<number>(end - start).fill(decoded.length))
     decoded += isPlain ? character : scrambled(start)
   }
-  if (decoded.length !== places.length) moveStyles(input, places, decoded.length)
+  const whole = input.wholeContent ?? content
+  const isShorter = decoded.length !== places.length
+  if (isShorter) moveStyles(input, places, decoded.length)
+  if (decoded !== whole) input.wholeContent = isShorter ? decoded + whole.slice(places.length) : whole
   input.content = decoded
 }
 
 /** An emoji takes several units, what it is scrambled to only one: all that belongs to later units moves along. */
 function moveStyles(input: TextLayoutInput, places: readonly number[], length: number): void {
-  const placeOf = (index: number) => places[index] ?? length
+  const placeOf = (index: number) => places[index] ?? length + index - places.length
   input.styleRuns &&= input.styleRuns.map((run) => ({ ...run, start: placeOf(run.start), end: placeOf(run.end) }))
   const moveList = <Item>(items: readonly Item[]) => {
     const moved: Item[] = []

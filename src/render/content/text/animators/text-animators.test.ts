@@ -83,6 +83,14 @@ describe('decoding', () => {
     expect(input.content).toMatch(/^[01]{3}$/)
     expect(input.styleRuns).toEqual([{ start: 1, end: 2, bold: true }])
   })
+
+  it('knows the text that it leads to, in whose lines it stands', () => {
+    const input = text('👍🏽bc', { styleRuns: [{ start: 5, end: 6, bold: true }] })
+    animate(input, [['decode', { completion: 50, offset: 3, charset: 2 }]])
+    expect(input.wholeContent).toBe(`${input.content}c`)
+    expect(input.styleRuns).toEqual([{ start: 2, end: 3, bold: true }])
+    expect(animate(text('ab cd'), [['decode', { completion: 50 }]]).wholeContent).toBe('ab cd')
+  })
 })
 
 describe('a transition', () => {

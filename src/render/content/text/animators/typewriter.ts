@@ -11,6 +11,7 @@ export function applyTypewriter(input: TextLayoutInput, params: AnimatorParams, 
   const progress = params.number('completion', 100) / 100
   const { length } = input.content
   const shown = Math.max(0, Math.min(length, Math.round(progress * length)))
+  if (shown < length) input.wholeContent ??= input.content
   input.content = input.content.slice(0, caretBoundaryBefore(input.content, shown))
   const cursor = params.whole('cursor', 1)
   if (cursor <= NO_CURSOR) return

@@ -55,12 +55,13 @@ export class TextCarets {
     registerBuiltinFonts()
     const state = evaluateLayerRenderState(comp, layer, time)
     const input = textLayoutInput(state, null)
+    const { length } = input.content
     applyTextAnimators(input, state.effects, time, comp.fps)
     // The selection is drawn where the text would stand still.
     const { charTransforms: _transforms, charAlphas: _alphas, textPath: _path, ...still } = input
     const map = state.values.type === 'text' ? state.values.textVarMap : undefined
     const mapper = layerOverlayMapper(comp, layer, time, layerMatrix2D(comp, layer, time))
-    return new TextCarets(new TextGeometry(context, still), map ?? identityTextMap(input.content.length), mapper)
+    return new TextCarets(new TextGeometry(context, still), map ?? identityTextMap(length), mapper)
   }
 
   get length(): number {
@@ -73,10 +74,10 @@ export class TextCarets {
     return shown === null ? null : this.#toRaw(shown)
   }
 
-  /** The word under a point, with its variables whole. */
+  /** The word under a point, with its variables whole, and with letters that are still to be typed. */
   wordAt(point: Vec2): TextSelection | null {
     const shown = this.#shownIndexAt(point)
-    return shown === null ? null : displayRangeToRaw(this.#map, wordRangeAt(this.#geometry.content, shown))
+    return shown === null ? null : displayRangeToRaw(this.#map, wordRangeAt(this.#geometry.wholeContent, shown))
   }
 
   /** The index above or below, as near to `x` as possible; beyond the first and the last line, the text's end. */

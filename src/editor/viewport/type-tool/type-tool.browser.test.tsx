@@ -6,6 +6,7 @@ import type { Layer, TextProps } from '../../../document/records/layer-types.ts'
 import type { TextVariableModifier } from '../../../document/records/property-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { installTextFrames } from '../../../render/content/text/text-frame.ts'
+import { effect } from '../../../render/testing/layer-effects.ts'
 import { centerOf, mount, mouse, unmount } from '../../kit/testing/browser-input.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { forgetNewLayerStyles } from '../../state/new-layer-styles.ts'
@@ -123,6 +124,18 @@ describe('editing in the picture', () => {
     expect(selection()).toEqual([6, 11])
     await click({ x: w + 8, y: 420 })
     expect(selection()).toEqual([0, 17])
+  })
+
+  it('selects whole words and texts of which a typewriter shows only the beginning', async () => {
+    open({ ...boxText('hello world'), effects: [effect('text-typewriter', { completion: 70 })] })
+    for (const range of [
+      [8, 8],
+      [6, 11],
+      [0, 11],
+    ]) {
+      await click({ x: 690, y: 400 })
+      expect(selection()).toEqual(range)
+    }
   })
 
   it('finds the letters of a text without a box, also when it is turned', async () => {

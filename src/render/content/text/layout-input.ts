@@ -1,5 +1,5 @@
 import type { LayerRenderState } from '../../../document/layers/layer-state.ts'
-import type { EffectInstance, TextProps, TextStyleSnapshot } from '../../../document/records/layer-types.ts'
+import type { EffectInstance, Layer, TextProps, TextStyleSnapshot } from '../../../document/records/layer-types.ts'
 import type { AnimatedProperty } from '../../../document/records/property-types.ts'
 import type { TextSelection } from '../../../document/text/text-selection.ts'
 import { rawRangeToDisplay } from '../../../document/text/text-variable-map.ts'
@@ -11,6 +11,12 @@ const LETTER_MOVERS: ReadonlySet<string> = new Set([
   'text-random-letter',
   'text-random-word',
 ])
+
+/** Letters that move or are spaced by themselves. */
+const LETTER_PARTERS: ReadonlySet<string> = new Set(['text-transform-letter', 'text-random-letter', 'text-tracking'])
+
+/** In pixels: too little to be seen, but fonts draw no ligatures then. */
+const UNJOINED_SPACING = 1e-4
 
 /** A text layer's layout before any animator. The selection is one of the text as it is stored. */
 export function textLayoutInput(
@@ -32,7 +38,7 @@ export function textLayoutInput(
     fillPaint: paints?.fillPaint,
     strokePaint: paints?.strokePaint,
     strokeOverFill: values.strokeOverFill === 1,
-    letterSpacing: values.letterSpacing,
+    letterSpacing: values.letterSpacing || (partsLetters(state.layer) ? UNJOINED_SPACING : 0),
     lineHeight: values.lineHeight,
     align: values.align,
     verticalAlign: values.verticalAlign,
@@ -49,8 +55,21 @@ function isResizing({ fontSize, boxSize }: TextProps): boolean {
   return changes(fontSize) || (boxSize != null && changes(boxSize))
 }
 
-function movesLetters({ enabled, effectId, params }: EffectInstance): boolean {
-  return enabled && LETTER_MOVERS.has(effectId) && Object.values(params).some(changes)
+function movesLetters(effect: EffectInstance): boolean {
+  return LETTER_MOVERS.has(effect.effectId) && isAnimated(effect)
+}
+
+/**
+ * Whether letters that a font joins are apart at some times. They are never joined then: the line would jump in the
+ * frame in which they meet.
+ */
+function partsLetters({ props, effects }: Layer): boolean {
+  const isSpaced = props.type === 'text' && changes(props.text.letterSpacing)
+  return isSpaced || effects.some((effect) => LETTER_PARTERS.has(effect.effectId) && isAnimated(effect))
+}
+
+function isAnimated({ enabled, params }: EffectInstance): boolean {
+  return enabled && Object.values(params).some(changes)
 }
 
 function changes({ keyframes, modifiers }: AnimatedProperty): boolean {

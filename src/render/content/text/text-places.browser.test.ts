@@ -84,6 +84,27 @@ it('keeps the shape of its letters as they arrive', async () => {
   expect(longestStep(heights)).toBeLessThan(0.3)
 })
 
+it('keeps letters that its font would join as they were apart, when they meet', async () => {
+  const coming = (id: string, name: string, from: number, to: number, params = {}) => {
+    const parted = effect(id, params)
+    return [{ ...parted, params: { ...parted.params, [name]: ramp(from, to, 1) } }]
+  }
+  // The font raises colons between digits, and makes an arrow.
+  const titles = [
+    text('1:2->', { letterSpacing: ramp(1, 0, 1) }),
+    text('1:2->', {}, coming('text-tracking', 'amount', 2, 0)),
+    text(
+      '1:2->',
+      {},
+      coming('text-transform-letter', 'completion', 0, 100, { opacity: 100, position: { x: 0, y: -9 } }),
+    ),
+  ]
+  for (const title of titles) {
+    const [before, after] = [await drawn(title, 640, 0.999), await drawn(title, 640, 1)]
+    expect([after.x, after.y]).toEqual([expect.closeTo(before.x, 1), expect.closeTo(before.y, 1)])
+  }
+})
+
 it('is as sharp in lines of any height', async () => {
   for (const lineHeight of [1.2, 1.24]) {
     const { rows } = await drawn(text('HH', { lineHeight }))

@@ -50,6 +50,19 @@ describe('evaluateCompFrame', () => {
     expect(frameOf([faded(150), faded(-20), faded(25)]).map((state) => state.opacity)).toEqual([0.25, 0, 1])
   })
 
+  it('begins with a solid line where keyframes open the gap between dashes', () => {
+    const line = layer('a', {}, 'shape')
+    if (line.props.type !== 'shape') throw new Error('Not a shape')
+    const { shape } = line.props
+    const key = (id: string, time: number, value: number) => ({ id, time, value, easing: 'linear' as const })
+    shape.dash = staticProperty(8)
+    const dashAt = (t: number) => (frameOf([line], t)[0]!.values as { dash: number }).dash
+    shape.dashGap = { value: 0, keyframes: [key('a', 0, 0)] }
+    expect(dashAt(0)).toBe(8)
+    shape.dashGap = { value: 0, keyframes: [key('a', 0, 0), key('b', 2, 12)] }
+    expect([dashAt(0), dashAt(1)]).toEqual([0, 8])
+  })
+
   it('gives a keyed text the style that belongs to it, except what is keyed itself, and lets modifiers go on', () => {
     const text = layer('text', {}, 'text')
     if (text.props.type !== 'text') throw new Error('Not a text')

@@ -3,7 +3,7 @@ import { type EvaluationContext, makeEvaluationContext } from '../evaluation/eva
 import { interpolateKeyframes } from '../evaluation/keyframe-interpolation.ts'
 import { propertyKeyTime } from '../evaluation/modifiers/loop.ts'
 import { timeOfSteps } from '../evaluation/open-shutter.ts'
-import { strokeStyleAt } from '../evaluation/stroke-style.ts'
+import { dashLengthAt, strokeStyleAt } from '../evaluation/stroke-style.ts'
 import type { Composition } from '../records/document-types.ts'
 import type { Layer, ShapeProps, TextProps, TextStyleSnapshot, VideoProps } from '../records/layer-types.ts'
 import type { AnimatedProperty } from '../records/property-types.ts'
@@ -76,7 +76,7 @@ function paintValues(shape: ShapeProps, t: number, context: EvaluationContext): 
     trimStart: evaluateProperty(shape.trimStart, t, context),
     trimEnd: evaluateProperty(shape.trimEnd, t, context),
     trimOffset: evaluateProperty(shape.trimOffset, t, context),
-    dash: evaluateProperty(shape.dash, t, context),
+    dash: dashLengthAt(shape, t, context),
     dashGap: evaluateProperty(shape.dashGap, t, context),
     dashOffset: evaluateProperty(shape.dashOffset, t, context),
     taperStart: evaluateProperty(shape.taperStart, t, context),

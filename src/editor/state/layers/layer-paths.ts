@@ -1,6 +1,6 @@
 import { evaluateProperty } from '../../../document/evaluation/evaluate-property.ts'
 import { type EvaluationContext, makeEvaluationContext } from '../../../document/evaluation/evaluation-context.ts'
-import { strokeStyleAt } from '../../../document/evaluation/stroke-style.ts'
+import { dashLengthAt, strokeStyleAt } from '../../../document/evaluation/stroke-style.ts'
 import { applyAffine2D, applyAffineLinear2D, IDENTITY_AFFINE } from '../../../document/geometry/affine-2d.ts'
 import type { Bounds } from '../../../document/geometry/bounds.ts'
 import { connectorPath } from '../../../document/layers/connector-path.ts'
@@ -176,7 +176,9 @@ export function opacitySnapshot(comp: Composition, layer: Layer, time: number): 
 
 function extrasSnapshot(shape: ShapeProps, time: number, context: EvaluationContext): Partial<StrokeExtras> {
   const names = Object.keys(DEFAULT_STROKE_EXTRAS) as (keyof StrokeExtras)[]
-  const values = names.map((name) => [name, evaluateProperty(shape[name], time, context)] as const)
+  const valueOf = (name: keyof StrokeExtras) =>
+    name === 'dash' ? dashLengthAt(shape, time, context) : evaluateProperty(shape[name], time, context)
+  const values = names.map((name) => [name, valueOf(name)] as const)
   return Object.fromEntries(values.filter(([name, value]) => value !== DEFAULT_STROKE_EXTRAS[name]))
 }
 

@@ -65,6 +65,34 @@ it('keeps dashes and the order of paints, and names what groups cut away', async
   expect(skipped).toEqual(['clip paths'])
 })
 
+it('keeps square ends, which reach beyond the lines', async () => {
+  const { groups } =
+    (await readSvgDrawing(`<svg xmlns="http://www.w3.org/2000/svg" width="99" height="99" fill="none" stroke="red">
+    <g stroke-width="6" stroke-linecap="square">
+      <path d="M10 10H30V50"/>
+      <path d="M10 80Q20 80 20 90" stroke-dasharray="4 10"/>
+    </g>
+  </svg>`))!
+  const places = groups.map(({ contours }) => contours[0]!.vertices.map(({ p }) => [p.x, p.y]))
+  expect(places).toEqual([
+    [
+      [7, 10],
+      [30, 10],
+      [30, 53],
+    ],
+    [
+      [7, 80],
+      [10, 80],
+      [20, 90],
+      [20, 93],
+    ],
+  ])
+  expect(groups.map(({ stroke }) => [stroke!.cap, stroke!.dashes])).toEqual([
+    ['butt', undefined],
+    ['butt', { dash: 10, dashGap: 4, dashOffset: expect.closeTo(0) }],
+  ])
+})
+
 it('keeps gradients where they lie, also those that refer to others', async () => {
   const { groups, skipped } = (await readSvgDrawing(`<svg xmlns="http://www.w3.org/2000/svg" width="100" height="100">
     <linearGradient id="colors"><stop stop-color="red"/><stop offset="50%" stop-color="#00f" stop-opacity=".5"/></linearGradient>

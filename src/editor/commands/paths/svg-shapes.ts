@@ -1,8 +1,9 @@
 import { applyAffine2D, applyAffineLinear2D, averageAffineScale } from '../../../document/geometry/affine-2d.ts'
 import { type Bounds, growBounds, intersectBounds, uniteBounds } from '../../../document/geometry/bounds.ts'
+import { contourCubics, endTangent, isStraightCubic, startTangent } from '../../../document/paths/bezier.ts'
 import { flattenContour } from '../../../document/paths/flatten.ts'
 import { exactPathBounds } from '../../../document/paths/path-bounds.ts'
-import { rebuildPath } from '../../../document/paths/path-model.ts'
+import { cornerVertex, rebuildPath } from '../../../document/paths/path-model.ts'
 import { polygonArea } from '../../../document/paths/polylines.ts'
 import type { StrokeExtras } from '../../../document/paths/stroke-geometry.ts'
 import type { Affine2D } from '../../../document/records/geometry-types.ts'
@@ -82,7 +83,12 @@ function convertElements(drawing: SVGSVGElement): Pick<SvgDrawing, 'groups' | 's
     const style = view.getComputedStyle(element)
     if (!data || style.visibility === 'hidden') continue
     const matrix = matrixOf(element, drawing)
-    const contours = parseSvgPathData(data).map((contour) => mapContour(contour, matrix))
+    const outline = parseSvgPathData(data).map((contour) => mapContour(contour, matrix))
+    const width = strokeWidthOf(style, matrix)
+    const reach = style.strokeLinecap === 'square' ? width / 2 : 0
+    // Longer lines would fill another area.
+    const isLengthened = reach > 0 && style.fill === 'none'
+    const contours = isLengthened ? outline.map((contour) => lengthenContour(contour, reach)) : outline
     const bounds = exactPathBounds(rebuildPath(NO_PATH, contours))
     if (!bounds) continue
     for (const [property, name] of SKIPPED_STYLES) {
@@ -94,11 +100,10 @@ function convertElements(drawing: SVGSVGElement): Pick<SvgDrawing, 'groups' | 's
       skipped.add('patterns')
       return { color: newDocumentLayerColor(side === 'fill' ? 'shapeFill' : 'shapeStroke') }
     }
-    const width = strokeWidthOf(style, matrix)
     const strokePaint = width > INVISIBLE ? paintOf('stroke') : null
     const fill = paintOf('fill')
     if (!fill && !strokePaint) continue
-    const dashes = strokePaint && dashesOf(style, matrix)
+    const dashes = strokePaint && lengthenDashes(dashesOf(style, matrix), reach, isLengthened)
     const stroke = strokePaint && { ...strokePaint, width, ...strokeEndsOf(style), ...(dashes && { dashes }) }
     const evenOdd = style.getPropertyValue('fill-rule') === 'evenodd'
     const isFillOnTop = stroke && /^(?:markers )?stroke/.test(style.getPropertyValue('paint-order'))
@@ -177,6 +182,40 @@ function dashesOf({ strokeDasharray, strokeDashoffset }: CSSStyleDeclaration, ma
 }
 
 function strokeEndsOf({ strokeLinecap, strokeLinejoin }: CSSStyleDeclaration): { cap: StrokeCap; join: StrokeJoin } {
-  const cap = strokeLinecap === 'round' || strokeLinecap === 'square' ? strokeLinecap : 'butt'
-  return { cap, join: strokeLinejoin === 'miter' ? 'miter' : 'round' }
+  return {
+    cap: strokeLinecap === 'round' ? 'round' : 'butt',
+    join: strokeLinejoin === 'miter' ? 'miter' : 'round',
+  }
+}
+
+// Sharp ends of layers are cut off where the line ends. Square ones reach further, for which the line gets longer.
+
+function lengthenContour(contour: Contour, reach: number): Contour {
+  const { closed, vertices } = contour
+  const segments = contourCubics(contour)
+  const [first, last] = [segments[0], segments.at(-1)]
+  if (closed || !first || !last) return contour
+  const [back, on] = [startTangent(first), endTangent(last)]
+  const [start, end] = [first[0], last[3]]
+  const between = vertices.slice(isStraightCubic(first) ? 1 : 0, isStraightCubic(last) ? -1 : undefined)
+  return {
+    closed,
+    vertices: [
+      cornerVertex(start.x - back.x * reach, start.y - back.y * reach),
+      ...between,
+      cornerVertex(end.x + on.x * reach, end.y + on.y * reach),
+    ],
+  }
+}
+
+/** Null when they meet. */
+function lengthenDashes(dashes: Dashes | null, reach: number, isLengthened: boolean): Dashes | null {
+  if (!dashes || reach === 0) return dashes
+  const { dash, dashGap, dashOffset } = dashes
+  if (dashGap <= 2 * reach) return null
+  return {
+    dash: dash + 2 * reach,
+    dashGap: dashGap - 2 * reach,
+    dashOffset: isLengthened ? dashOffset : dashOffset - reach,
+  }
 }

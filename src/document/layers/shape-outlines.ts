@@ -2,9 +2,11 @@ import { isSameValue } from '../../base/same-value.ts'
 import { evaluateProperty } from '../evaluation/evaluate-property.ts'
 import { evaluatedProject, makeEvaluationContext } from '../evaluation/evaluation-context.ts'
 import { applyAffine2D, applyAffineLinear2D } from '../geometry/affine-2d.ts'
+import type { Bounds } from '../geometry/bounds.ts'
 import { contourCubics, cubicPoint, isStraightCubic } from '../paths/bezier.ts'
 import { startMidEdge } from '../paths/contour-start.ts'
 import { convexHullPoints } from '../paths/convex-hull.ts'
+import { exactPathBounds } from '../paths/path-bounds.ts'
 import { applyPathEffect, isPathEffect } from '../paths/path-effects.ts'
 import { intrinsicMediaSize } from '../paths/path-guides.ts'
 import { listContours } from '../paths/path-model.ts'
@@ -53,6 +55,24 @@ function fromTopMiddle({ vertices }: PathValue, cornerRadius: number): PathValue
   return { closed: true, vertices: startMidEdge(roundPathCorners(closedByTopEdge, cornerRadius).vertices) }
 }
 
+/**
+ * What the gradients of a shape are measured by: its whole size, of which the outline of a star covers a part, moved at
+ * each side as far as path effects have moved the outline there. Null without an outline.
+ */
+export function gradientBounds(shape: ShapeOutlineValues, outline: PathValue): Bounds | null {
+  const bounds = exactPathBounds(outline)
+  const isPartOfSize = shape.kind === 'star' || shape.kind === 'polygon'
+  const plain = isPartOfSize ? exactPathBounds(shapeOutline(shape)!) : null
+  if (!bounds || !plain) return bounds
+  const { x, y } = shape.size
+  return {
+    minX: bounds.minX - plain.minX - x / 2,
+    minY: bounds.minY - plain.minY - y / 2,
+    maxX: bounds.maxX - plain.maxX + x / 2,
+    maxY: bounds.maxY - plain.maxY + y / 2,
+  }
+}
+
 /** The path after the layer's path effects. */
 export function applyPathEffects(comp: Composition, layer: Layer, t: number, path: PathValue): PathValue {
   if (!layer.effects.some(({ effectId }) => isPathEffect(effectId))) return path
@@ -63,23 +83,27 @@ export function applyPathEffects(comp: Composition, layer: Layer, t: number, pat
   return changed
 }
 
-/** The outline of a shape layer in its own pixels, path effects included; null for other layers. */
-export function shapeLayerPath(comp: Composition, layer: Layer, t: number): PathValue | null {
+/** What makes the outline of a shape layer at a time; null for other layers. */
+export function shapeOutlineValues(comp: Composition, layer: Layer, t: number): ShapeOutlineValues | null {
   if (layer.props.type !== 'shape') return null
   const { kind, path, size, points, innerRadius, phase, cornerRadius } = layer.props.shape
   const context = makeEvaluationContext(comp)
-  const outline =
-    kind === 'path'
-      ? path && evaluateProperty(path, t, context)
-      : shapeOutline({
-          kind,
-          size: evaluateProperty(size, t, context),
-          points: evaluateProperty(points, t, context),
-          innerRadius: evaluateProperty(innerRadius, t, context),
-          phase,
-          cornerRadius: evaluateProperty(cornerRadius, t, context),
-        })
-  return outline ? applyPathEffects(comp, layer, t, outline) : null
+  return {
+    kind,
+    path: kind === 'path' && path ? evaluateProperty(path, t, context) : null,
+    size: evaluateProperty(size, t, context),
+    points: evaluateProperty(points, t, context),
+    innerRadius: evaluateProperty(innerRadius, t, context),
+    phase,
+    cornerRadius: evaluateProperty(cornerRadius, t, context),
+  }
+}
+
+/** The outline of a shape layer in its own pixels, path effects included; null for other layers. */
+export function shapeLayerPath(comp: Composition, layer: Layer, t: number): PathValue | null {
+  const values = shapeOutlineValues(comp, layer, t)
+  const outline = values && shapeOutline(values)
+  return outline && applyPathEffects(comp, layer, t, outline)
 }
 
 export function mapPathAffine2D(path: PathValue, matrix: Affine2D): PathValue {

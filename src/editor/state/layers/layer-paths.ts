@@ -3,11 +3,15 @@ import { type EvaluationContext, makeEvaluationContext } from '../../../document
 import { dashLengthAt, strokeStyleAt } from '../../../document/evaluation/stroke-style.ts'
 import { applyAffine2D, applyAffineLinear2D, IDENTITY_AFFINE } from '../../../document/geometry/affine-2d.ts'
 import type { Bounds } from '../../../document/geometry/bounds.ts'
-import { connectorPath } from '../../../document/layers/connector-path.ts'
-import { convexHullPath } from '../../../document/layers/layer-outlines.ts'
+import { linkedOutline } from '../../../document/layers/layer-outlines.ts'
 import { drawnMatrix2D, drawnWorldMatrix } from '../../../document/layers/layer-placement.ts'
 import { splitRigidInPlane } from '../../../document/layers/layer-planes.ts'
-import { applyPathEffects, shapeLayerPath } from '../../../document/layers/shape-outlines.ts'
+import {
+  applyPathEffects,
+  gradientBounds,
+  shapeLayerPath,
+  shapeOutlineValues,
+} from '../../../document/layers/shape-outlines.ts'
 import { exactPathBounds } from '../../../document/paths/path-bounds.ts'
 import { mapPathVertices, pathVertices } from '../../../document/paths/path-model.ts'
 import { DEFAULT_STROKE_EXTRAS, type StrokeExtras } from '../../../document/paths/stroke-geometry.ts'
@@ -71,26 +75,32 @@ interface PathInComp {
   plane?: Mat4
 }
 
-/** What the gradients of a shape are measured by: primitives have them over their whole size. */
-function gradientBox(comp: Composition, layer: Layer, outline: PathValue, time: number): Bounds {
-  const shape = layer.props.type === 'shape' ? layer.props.shape : null
-  if (shape && shape.kind !== 'path' && applyPathEffects(comp, layer, time, outline) === outline) {
-    const { x, y } = evaluateProperty(shape.size, time, makeEvaluationContext(comp))
-    return { minX: -x / 2, minY: -y / 2, maxX: x / 2, maxY: y / 2 }
-  }
-  return exactPathBounds(outline) ?? NO_BOUNDS
+/** What the gradients of a shape, connector or hull with this outline are measured by, in the outline's space. */
+function gradientBox(comp: Composition, layer: Layer, outline: PathValue, time: number): Bounds | null {
+  const values = shapeOutlineValues(comp, layer, time)
+  return values ? gradientBounds(values, outline) : exactPathBounds(outline)
+}
+
+/** The outline of a shape, connector or hull as it is painted, in the layer's own pixels; null for other layers. */
+function paintedOutline(comp: Composition, layer: Layer, time: number): PathValue | null {
+  if (!isConnectorOrHull(layer)) return shapeLayerPath(comp, layer, time)
+  const outline = linkedOutline(comp, layer, time)
+  return outline && applyPathEffects(comp, layer, time, outline)
+}
+
+/** What the gradients of a layer are measured by, in its own pixels; null for all but shapes, connectors and hulls. */
+export function layerGradientBox(comp: Composition, layer: Layer, time: number): Bounds | null {
+  const outline = paintedOutline(comp, layer, time)
+  return outline && gradientBox(comp, layer, outline, time)
 }
 
 /** The outline of a shape, connector or hull in pixels of the composition, painted as it looks; null without one. */
 export function layerPathInComp(comp: Composition, layer: Layer, time: number): PathInComp | null {
-  if (isConnectorOrHull(layer)) {
-    const outlineOf = layer.props.type === 'connector' ? connectorPath : convexHullPath
-    const outline = outlineOf(comp, layer, time)
-    const path = outline && applyPathEffects(comp, layer, time, outline)
-    return path && { path, paint: placedPaint(comp, layer, time, path, IDENTITY_AFFINE) }
-  }
-  const outline = shapeLayerPath(comp, layer, time)
+  const outline = paintedOutline(comp, layer, time)
   if (!outline) return null
+  if (isConnectorOrHull(layer)) {
+    return { path: outline, paint: placedPaint(comp, layer, time, outline, IDENTITY_AFFINE) }
+  }
   const { matrix, plane } = layerToCompMatrix(comp, layer, time)
   const paint = placedPaint(comp, layer, time, outline, matrix)
   return { path: transformPath(outline, matrix), paint, ...(plane && { plane }) }
@@ -103,7 +113,7 @@ function placedPaint(
   outline: PathValue,
   matrix: Affine2D,
 ): StaticPathPaint {
-  return placePaint(layerPaintSnapshot(comp, layer, time), gradientBox(comp, layer, outline, time), matrix)
+  return placePaint(layerPaintSnapshot(comp, layer, time), gradientBox(comp, layer, outline, time) ?? NO_BOUNDS, matrix)
 }
 
 export interface StaticPathPaint {

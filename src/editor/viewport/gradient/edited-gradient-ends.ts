@@ -7,7 +7,7 @@ import { findActiveLayer } from '../../state/document-lookups.ts'
 import type { PaintSlot } from '../../state/editor-store-types.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { setGradientEndsOnSelection } from '../../state/multi-edit/paint-edits.ts'
-import { type PaintedBox, paintedBox } from '../../state/multi-edit/painted-box.ts'
+import { effectBox, type PaintedBox, paintedBox } from '../../state/multi-edit/painted-box.ts'
 import { setPropertyOnSelection } from '../../state/multi-edit/property-edits.ts'
 
 /** Of a gradient, in the composition. */
@@ -34,11 +34,14 @@ const DEFAULT_END: Vec2 = { x: 1, y: 0.5 }
 export function editedGradient(): EditedGradient | null {
   const { colorEditor, project } = editorStore.getState()
   const layer = colorEditor && 'layerId' in colorEditor && findActiveLayer(project, colorEditor.layerId)
-  const box = layer && paintedBox(layer)
-  if (!layer || !box) return null
-  if ('prop' in colorEditor) return colorEditor.solidOnly ? null : slotGradient(layer, colorEditor.prop, box)
+  if (!layer) return null
+  if ('prop' in colorEditor) {
+    const box = colorEditor.solidOnly ? null : paintedBox(layer)
+    return box && slotGradient(layer, colorEditor.prop, box)
+  }
   const effect = layer.effects.find(({ id }) => id === colorEditor.paintFx)
-  return effect ? effectGradient(layer, effect, box) : null
+  const box = effect ? effectBox(layer) : null
+  return effect && box ? effectGradient(layer, effect, box) : null
 }
 
 /** The ends as fractions; null where the layer isn't seen. */

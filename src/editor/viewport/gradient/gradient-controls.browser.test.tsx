@@ -60,6 +60,19 @@ it('places the ends for all selected layers, level with Shift, and draws a new g
   expect(ends('a')).toEqual([LINEAR.start, LINEAR.end])
 })
 
+it('places the ends on the outline as path effects have changed it', async () => {
+  const layer = testLayer('shape', 'a', {}, { shapeKind: 'rectangle', shapeSize: { x: 300, y: 300 } })
+  layer.transform.position.value = { x: 300, y: 300 }
+  if (layer.props.type === 'shape') layer.props.shape.fillPaint = structuredClone(LINEAR)
+  const params = { ...defaultEffectParams(EffectRegistry.get('offset-path')!), amount: staticProperty(50) }
+  openTestComp([{ ...layer, effects: [{ id: 'fx', effectId: 'offset-path', enabled: true, params }] }])
+  actions.selectLayers(['a'])
+  editorStore.setState({ colorEditor: { layerId: 'a', prop: 'fill' } })
+  showOverlay(GradientControls)
+  await compMouse.drag({ x: 500, y: 300 }, { x: 300, y: 500 })
+  expect(paintOfSlot(layerNamed('a'), 'fill')).toMatchObject({ start: near(0, 0.5), end: near(0.5, 1) })
+})
+
 it('places the gradient of a Fill effect, unless the effect is off', async () => {
   const layer = square('a', { x: 500, y: 500 })
   const params = { ...defaultEffectParams(EffectRegistry.get('fill')!), fillType: staticProperty(2) }

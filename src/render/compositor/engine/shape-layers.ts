@@ -1,5 +1,6 @@
+import { gradientBounds } from '../../../document/layers/shape-outlines.ts'
 import { isGradientPaint } from '../../../document/records/value-predicates.ts'
-import type { Color, Paint } from '../../../document/records/value-types.ts'
+import type { Color, Paint, PathValue } from '../../../document/records/value-types.ts'
 import type { LayerJob } from '../../content/raster/layer-job.ts'
 import { effectivePath, needsPainting, readShapeLook, type ShapeLook } from '../../content/raster/shape-values.ts'
 import type { Drawing } from '../passes/drawing.ts'
@@ -31,13 +32,22 @@ export function shapeLayerDrawing(engine: EngineContext, job: LayerJob): Drawing
   const seen = seenBounds(engine.scope, state.matrix)
   const filter = { isNearest: state.layer.rasterize === false }
   if (path) {
-    const raster = engine.parts.shapes.get(key, { ...outlineOf(look), path }, grid, seen)
+    const raster = engine.parts.shapes.get(key, { ...outlineOf(look), path, ...measuredBy(look, path) }, grid, seen)
     return raster && contentDrawing(engine, job, raster, filter)
   }
   if (look.kind === 'path') return null
   if (!needsPainting(look)) return plainShapeDrawing(engine, job, look, look.kind)
   const raster = engine.parts.gradientShapes.get(key, gradientSpec(look, look.kind), grid, seen)
   return raster && contentDrawing(engine, job, raster, filter)
+}
+
+/** The box for the gradients of a star or polygon that path effects have changed; the others' is that of the path. */
+function measuredBy(look: ShapeLook, path: PathValue) {
+  const { kind, fillPaint, strokePaint } = look
+  if ((kind !== 'star' && kind !== 'polygon') || !(isGradientPaint(fillPaint) || isGradientPaint(strokePaint)))
+    return {}
+  const bounds = gradientBounds(look, path)
+  return bounds && { gradientBounds: bounds }
 }
 
 function outlineOf(look: ShapeLook) {

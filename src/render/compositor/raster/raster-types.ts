@@ -46,6 +46,8 @@ interface PaintedOutline {
 
 export interface ShapeRasterInput extends PaintedOutline {
   path: PathValue
+  /** What gradients are measured by, where that isn't the box of the path. It encloses the path. */
+  gradientBounds?: Bounds
 }
 
 export interface GradientShapeSpec extends PaintedOutline {

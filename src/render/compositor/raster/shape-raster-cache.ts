@@ -21,7 +21,7 @@ export class ShapeRasterCache implements ShapeRasters {
     const { path, cap, join, strokePosition } = input
     if (countPathVertices(path) < 2) return null
     const describe = () => {
-      const bounds = exactPathBounds(path)
+      const bounds = input.gradientBounds ?? exactPathBounds(path)
       const position = effectiveStrokePosition(path, strokePosition)
       return bounds && { path, bounds, position, fillRule: pathFillRule(path), isMitered: isMiterJoin(cap, join) }
     }

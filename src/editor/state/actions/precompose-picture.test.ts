@@ -152,6 +152,7 @@ it('keeps the clocks of layers that move to the start of a shorter composition',
   actions.setPropertyValue(text, 'props.text.content', '<time> <frame>', 0)
   modify(text, 'props.text.content', 'textvar', { varName: 'time' })
   modify(text, 'props.text.content', 'textvar', { varName: 'frame', mode: 'frames' })
+  modify(text, ROTATION, 'formula', { expression: 'value + 30 * Math.sin(time * 4) + wiggle(2, 30)' })
   expect(changeOfPicture(TIMES, () => actions.precompose([shape, text], { duration: 'trim' }))).toBeNull()
   actions.undo()
   const inner = actions.precompose([shape, text], { duration: 'match' })

@@ -2,20 +2,32 @@ import { applyTimeDrift } from '../../../document/evaluation/modifiers/drift.ts'
 import { isStyledByText } from '../../../document/layers/layer-values.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
-import type { AnimatedProperty, Modifier, TimeModifier } from '../../../document/records/property-types.ts'
+import type {
+  AnimatedProperty,
+  FormulaModifier,
+  Modifier,
+  TimeModifier,
+} from '../../../document/records/property-types.ts'
 import { enabledModifiers, isModifierEnabled } from '../../../document/records/value-predicates.ts'
+import { shiftFormulaClock } from '../../../formulas/formula-clock.ts'
 import { animatedPropertiesOf } from '../properties/animated-properties.ts'
 import { getPropertyAtPath, shiftLayerTime } from '../properties/property-access.ts'
 import { plainRecord } from '../working-copy.ts'
 import { bakeModifiers } from './property-links.ts'
 
-/** They ask for the time, and no setting of a formula makes up for another one. */
-const CLOCK_WORDS = /\b(?:time|wiggle|random|timeToFrames|posterizeTime|valueAtTime)\b/
+/** They ask for the time in a way that can't be written for another start. */
+const CLOCK_WORDS = /\b(?:random|timeToFrames|posterizeTime|valueAtTime)\b/
+
+function goesByStart({ expression }: FormulaModifier): boolean {
+  if (CLOCK_WORDS.test(expression)) return true
+  return /\b(?:time|wiggle)\b/.test(expression) && shiftFormulaClock(expression, 1) === expression
+}
+
 const CLOCK_EFFECTS: ReadonlySet<string> = new Set(['grain', 'twitch', 'stutter'])
 
 /** Whether a modifier runs on the time of its composition in a way that `followCompStart` can't keep. */
 export function isBoundToStart({ layers }: Composition, modifier: Modifier, start: number): boolean {
-  if (modifier.type === 'formula') return CLOCK_WORDS.test(modifier.expression)
+  if (modifier.type === 'formula') return goesByStart(modifier)
   if (modifier.type === 'framedrop') return Math.abs(((start * modifier.frameRate.value + 0.5) % 1) - 0.5) > 1e-6
   // What was heard before the start still counts.
   const isHeardBefore = (id: string | null) => layers.some((layer) => layer.id === id && layer.inPoint < start)
@@ -67,6 +79,7 @@ export function followCompStart(layer: Layer, start: number, fps: number): void 
     const moved = getPropertyAtPath(layer, path)!
     for (const modifier of moved.modifiers!) {
       if (modifier.type === 'wiggle') addToSetting(modifier.phase, start)
+      if (modifier.type === 'formula') modifier.expression = shiftFormulaClock(modifier.expression, start)
       if (modifier.type === 'time' && isModifierEnabled(modifier)) addDrift(moved, start, plainRecord(modifier))
       if (modifier.type !== 'textvar') continue
       addToSetting(modifier.timeOffset, start)

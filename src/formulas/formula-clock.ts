@@ -1,0 +1,62 @@
+import { compileFormula } from './compile-formula.ts'
+import { type FormulaToken, tokenizeFormula } from './tokenize-formula.ts'
+
+/** With them a formula compares the clock with what moves along, or has a clock of its own. */
+const OWN_CLOCK =
+  /\b(?:inPoint|outPoint|startTime|valueAtTime|key)\b|\.\s*time\b|\b(?:let|const|var)\s+time\b|\],\s*time\b/
+/** The arguments of `wiggle` that come before its time. */
+const WIGGLE_DEFAULTS = ['1', '0', '1', '0.5']
+
+const isOperator = (token: FormulaToken | undefined, ...operators: string[]) =>
+  token?.k === 'op' && operators.includes(token.v)
+
+/** The bracket that closes a call, and how many arguments stand before it. */
+function endOfCall(tokens: readonly FormulaToken[], opening: number): { closing: number; count: number } | null {
+  let depth = 0
+  let commas = 0
+  for (let i = opening; i < tokens.length; i++) {
+    if (isOperator(tokens[i], '(', '[', '{')) depth++
+    else if (isOperator(tokens[i], ')', ']', '}')) depth--
+    else if (depth === 1 && isOperator(tokens[i], ',')) commas++
+    if (depth === 0) return { closing: i, count: i === opening + 1 ? 0 : commas + 1 }
+  }
+  return null
+}
+
+/**
+ * The formula for a composition whose clock shows so many seconds less. One that goes by the start of its layer, or by
+ * its values at other times, moves along as it is.
+ */
+export function shiftFormulaClock(source: string, seconds: number): string {
+  if (OWN_CLOCK.test(source) || !compileFormula(source).ok) return source
+  const tokens = tokenizeFormula(source)
+  const timeAfter = (before: number) => {
+    const total = Number((before + seconds).toFixed(6))
+    return total === 0 ? 'time' : `time ${total < 0 ? '-' : '+'} ${Math.abs(total)}`
+  }
+  let text = ''
+  let end = 0
+  const replace = (from: number, to: number, by: string) => {
+    text += source.slice(end, from) + by
+    end = to
+  }
+  const wiggleEnds = new Map<FormulaToken, number>()
+  for (const [index, token] of tokens.entries()) {
+    const call = token.v === 'wiggle' && isOperator(tokens[index + 1], '(') ? endOfCall(tokens, index + 1) : null
+    if (call && call.count <= WIGGLE_DEFAULTS.length) wiggleEnds.set(tokens[call.closing]!, call.count)
+    const wiggleArguments = wiggleEnds.get(token)
+    if (wiggleArguments !== undefined) {
+      const more = [...WIGGLE_DEFAULTS.slice(wiggleArguments), timeAfter(0)].join(', ')
+      replace(token.pos, token.pos, wiggleArguments === 0 ? more : `, ${more}`)
+    }
+    if (token.k !== 'id' || token.v !== 'time') continue
+    const [before, sign, amount, after] = [tokens[index - 1], tokens[index + 1], tokens[index + 2], tokens[index + 3]]
+    const isFirst = isOperator(before, '(', ',')
+    if (isFirst && isOperator(sign, ')', ',')) replace(token.pos, sign!.pos, timeAfter(0))
+    else if (isFirst && isOperator(sign, '+', '-') && amount?.k === 'num' && isOperator(after, ')', ',')) {
+      replace(token.pos, after!.pos, timeAfter(sign!.v === '-' ? -amount.v : amount.v))
+    } else replace(token.pos, token.pos + 'time'.length, `(${timeAfter(0)})`)
+  }
+  const shifted = text + source.slice(end)
+  return compileFormula(shifted).ok ? shifted : source
+}

@@ -5,6 +5,7 @@ import type { EffectDefinition } from '../../../document/effects/effect-types.ts
 import { staticProperty } from '../../../document/layers/layer-factory.ts'
 import type { EffectInstance } from '../../../document/records/layer-types.ts'
 import { editorStore } from '../editor-store.ts'
+import { listLayerKeyframeTimes } from '../properties/property-access.ts'
 import { actions, layerNamed, openTestComp, testLayer } from '../testing/test-store.ts'
 
 const definition = (id: string, members: Partial<EffectDefinition> = {}): EffectDefinition => ({
@@ -86,6 +87,26 @@ it('pastes onto each layer what fits it, with points at the same place of the pi
   expect(layerNamed('half').transform.rotation.value).toBe(0)
   actions.undo()
   expect([namesOf('half'), namesOf('t')]).toEqual([[], []])
+})
+
+it('plays what is pasted onto a layer that begins after it from the start of that, else at its own time', () => {
+  const layers = [testLayer('solid', 'first', { inPoint: 1, outPoint: 3, effects: [effect('b', 'Blur')] })]
+  const spans = { later: [6, 9], meanwhile: [2, 9], within: [1.6, 1.9], before: [0, 1] } as const
+  const others = Object.entries(spans).map(([id, [inPoint, outPoint]]) => testLayer('solid', id, { inPoint, outPoint }))
+  openTestComp([...layers, ...others])
+  for (const time of [1.5, 2.5]) {
+    actions.addOrUpdateKeyframe('first', 'effects.b.amount', time, time)
+    actions.addOrUpdateKeyframe('first', 'transform.opacity', time, time)
+  }
+  actions.copyEffects('first', ['b', 'pinned:transform'])
+  actions.pasteEffects(Object.keys(spans))
+  const times = Object.keys(spans).map((id) => [...new Set(listLayerKeyframeTimes(layerNamed(id)))])
+  expect(times).toEqual([
+    [6.5, 7.5],
+    [1.5, 2.5],
+    [1.5, 2.5],
+    [0.5, 1.5],
+  ])
 })
 
 it('applies presets to all layers that take them', () => {

@@ -27,13 +27,16 @@ import { mapCopiedEffectReferences, mapIdsBy, mapLayerReferences } from '../laye
 import { copyPanelExpansion } from '../panel-expansion.ts'
 import { animatedPropertiesOfEffect } from '../properties/animated-properties.ts'
 import { centreEffectParams } from '../properties/default-values.ts'
-import { pastePinnedGroup } from '../properties/pinned-groups.ts'
+import { pastePinnedGroup, type PinnedGroupSnapshot } from '../properties/pinned-groups.ts'
 import { copyRecord, plainRecord } from '../working-copy.ts'
 
 interface EffectActions {
   addEffect: (layerId: string, effectId: string, params: Readonly<Record<string, AnimatedProperty>>) => void
   duplicateEffects: (layerId: string, ids: readonly string[]) => void
-  /** Each layer gets those of the copied effects and property groups that fit it. */
+  /**
+   * Each layer gets those of the copied effects and property groups that fit it. Their keyframes keep their times, or
+   * their distance from the layer's start where they would all lie beside the layer.
+   */
   pasteEffects: (layerIds: readonly string[]) => void
   /** With the start of the layer that they were saved from, their keyframes go to the same time after each layer's start. */
   applyEffectPreset: (layerIds: readonly string[], effects: readonly EffectInstance[], savedStart?: number) => void
@@ -107,21 +110,39 @@ function addCopies(
   return newIds
 }
 
+type KeyHolder = Pick<EffectInstance, 'id' | 'params'>
+
+function delayKeyframes(holders: readonly KeyHolder[], seconds: number) {
+  for (const { property } of holders.flatMap((holder) => [...animatedPropertiesOfEffect(holder)])) {
+    for (const key of property.keyframes) key.time += seconds
+  }
+}
+
+/** What moves only before a layer begins or after it has ended would never be seen to move on it. */
+function isPlayedBeside({ inPoint, outPoint }: Layer, holders: readonly KeyHolder[]): boolean {
+  const properties = holders.flatMap((holder) => [...animatedPropertiesOfEffect(holder)])
+  const times = properties.flatMap(({ property }) => property.keyframes.map(({ time }) => time))
+  return Math.max(...times) <= inPoint || Math.min(...times) >= outPoint
+}
+
 function pasteOnto(draft: EditorStoreState, layer: Layer, copied: CopiedEffects) {
   const project = plainRecord(draft.project)
   const comp = getActiveComp(project)!
   const { sourceLayerId, sourceLayer } = copied
-  let sources = copied.effects
+  let { effects: sources, pinned } = copied
   if (sourceLayerId !== layer.id) {
     const moved = copyRecord(copied.effects) as EffectInstance[]
     remapPointParamsBetweenLayers(moved, sourceLayer, plainRecord(layer), comp, project, draft.currentTime)
     sources = moved
+    pinned = copyRecord(pinned) as PinnedGroupSnapshot[]
+    const holders = [...moved, ...pinned.map(({ id, props }) => ({ id, params: props }))]
+    if (isPlayedBeside(layer, holders)) delayKeyframes(holders, layer.inPoint - sourceLayer.inPoint)
   }
   const newIds = addCopies(draft, layer, sources, sourceLayer)
   const isHere = new Set(comp.layers.map(({ id }) => id))
   const absent = copied.compLayerIds.flatMap((id) => (isHere.has(id) ? [] : [[id, null] as const]))
   if (absent.length > 0) mapLayerReferences(layer, mapIdsBy(new Map(absent)))
-  for (const snapshot of copied.pinned) pastePinnedGroup(layer, snapshot)
+  for (const snapshot of pinned) pastePinnedGroup(layer, snapshot)
   pasteLutFiles(draft.project, copied.effects)
   if (newIds.size > 0) {
     copyPanelExpansion(draft.project, newIds.set(sourceLayerId, layer.id), copied.expansion)
@@ -155,9 +176,7 @@ function completePresetEffect(saved: EffectInstance): EffectInstance {
 function laterEffects(effects: readonly EffectInstance[], seconds: number): readonly EffectInstance[] {
   if (seconds === 0) return effects
   const later = copyRecord(effects) as EffectInstance[]
-  for (const { property } of later.flatMap((effect) => [...animatedPropertiesOfEffect(effect)])) {
-    for (const key of property.keyframes) key.time += seconds
-  }
+  delayKeyframes(later, seconds)
   return later
 }
 

@@ -37,6 +37,9 @@ export function* animatedPropertiesOf(layer: Layer): Generator<PropertyEntry> {
   for (const effect of layer.effects) yield* animatedPropertiesOfEffect(effect)
 }
 
-export function animatedPropertiesOfEffect({ id, params }: EffectInstance): Generator<PropertyEntry> {
+export function animatedPropertiesOfEffect({
+  id,
+  params,
+}: Pick<EffectInstance, 'id' | 'params'>): Generator<PropertyEntry> {
   return propertiesOfRecord(params, `effects.${id}`)
 }

@@ -80,6 +80,8 @@ export interface EffectParamDefinition {
   noPointControl?: boolean
   linkParam?: string
   colorAlpha?: boolean
+  /** Names a colour of the picture that the effect changes, which the eyedropper takes from before it. */
+  isSourceColor?: boolean
   layerFilter?: 'path'
   layerTypes?: readonly LayerType[]
   /** The two colours of the slider below the field. */

@@ -26,7 +26,10 @@ export interface PreviewEditor {
   onVisibilityChange(listener: (isVisible: boolean) => void): () => void
   /** Told just before a project is installed, with the ids of its assets. */
   onProjectAssetsSet(listener: (assetIds: ReadonlySet<string>) => void): () => void
-  setColorSampler(sampler: ((clientX: number, clientY: number) => Promise<Color | null>) | null): void
+  /** The sampler reads the picture of the editor's project, or of another version of that. */
+  setColorSampler(
+    sampler: ((clientX: number, clientY: number, project?: Project) => Promise<Color | null>) | null,
+  ): void
   /** Whether the input only pans or zooms a view, which edits nothing. */
   isViewNavigation(event: Event): boolean
   /** Tells the user why the picture isn't the one of the moment, again and again for as long as it isn't. */

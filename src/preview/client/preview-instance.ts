@@ -144,7 +144,7 @@ export class PreviewInstance {
   #install() {
     const { editor, surface } = this.#options
     setFrameCache(this.#mirror)
-    editor.setColorSampler((x, y) => this.#queries.sampleColor(surface, x, y))
+    editor.setColorSampler((x, y, project) => this.#queries.sampleColor(surface, { x, y }, project))
     layerAlphaHook.set((...wanted) => this.#queries.snapshotAlpha(...wanted))
     const onWindow = (type: string, listener: () => void) => {
       window.addEventListener(type, listener)

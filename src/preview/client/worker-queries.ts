@@ -1,4 +1,5 @@
-import type { Color } from '../../document/records/value-types.ts'
+import type { Project } from '../../document/records/document-types.ts'
+import type { Color, Vec2 } from '../../document/records/value-types.ts'
 import type { Pixels } from '../cache/target-pixels.ts'
 import type { AlphaSnapshot } from '../preview-protocol.ts'
 import type { PreviewEditor } from './preview-editor.ts'
@@ -21,11 +22,12 @@ export class WorkerQueries {
   }
 
   /** The point is one of the window. */
-  async sampleColor(surface: HTMLCanvasElement, clientX: number, clientY: number): Promise<Color | null> {
+  async sampleColor(surface: HTMLCanvasElement, point: Vec2, version?: Project): Promise<Color | null> {
     const { editor, link, dispatch, isReady } = this.#parts
-    const place = placeWithin(surface, clientX, clientY)
+    const place = placeWithin(surface, point)
     if (!isReady() || !editor.isVisible() || !place) return null
-    const { project, currentTime: time, previewResolution: resolution } = editor.getState()
+    const { project: shown, currentTime: time, previewResolution: resolution } = editor.getState()
+    const project = version ?? shown
     const question = { type: 'sample', ...dispatch.updateTo(project), time, resolution, ...place } as const
     const color = await link.ask<{ r: number; g: number; b: number }>(question)
     return color && { ...color, a: 1 }
@@ -54,9 +56,9 @@ export class WorkerQueries {
 }
 
 /** From 0 to 1 across the element, or null outside it. */
-function placeWithin(element: Element, clientX: number, clientY: number): { x: number; y: number } | null {
+function placeWithin(element: Element, point: Vec2): Vec2 | null {
   const { left, top, width, height } = element.getBoundingClientRect()
-  const x = (clientX - left) / width
-  const y = (clientY - top) / height
+  const x = (point.x - left) / width
+  const y = (point.y - top) / height
   return x >= 0 && x < 1 && y >= 0 && y < 1 ? { x, y } : null
 }

@@ -1,9 +1,13 @@
 import type { Rgb } from '../../../document/color/color-conversions.ts'
+import type { Project } from '../../../document/records/document-types.ts'
 import type { Color } from '../../../document/records/value-types.ts'
 import { parseCssColor } from './css-color.ts'
 
-/** Answers the colour under a point of the window, or null when the point is outside its picture. */
-type EyedropperHook = (clientX: number, clientY: number) => Promise<Color | null>
+/**
+ * Answers the colour under a point of the window, or null when the point is outside its picture. Another version of the
+ * project has another picture there than the one that is shown.
+ */
+type EyedropperHook = (clientX: number, clientY: number, project?: Project) => Promise<Color | null>
 
 let currentHook: EyedropperHook | null = null
 

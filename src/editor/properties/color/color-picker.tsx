@@ -11,12 +11,13 @@ import { ScrubField } from '../../kit/scrub-field/scrub-field.tsx'
 import styles from './color-picker.module.css'
 import { HexField } from './hex-field.tsx'
 import { ProjectSwatches } from './project-swatches.tsx'
-import { useEyedropper } from './use-eyedropper.tsx'
+import { type PickedProject, useEyedropper } from './use-eyedropper.tsx'
 
 interface ColorPickerProps {
   value: Color
   onChange: (color: Color) => void
   showOpacity?: boolean
+  pickedProject?: PickedProject | undefined
 }
 
 export type Hsb = ReturnType<typeof rgbToHsb>
@@ -53,9 +54,9 @@ function usePickedHsb(value: Color, onChange: (color: Color) => void) {
 }
 
 /** Picks a colour and tells every one that is tried; a drag is one undo step. */
-export function ColorPicker({ value, onChange, showOpacity = true }: ColorPickerProps) {
+export function ColorPicker({ value, onChange, showOpacity = true, pickedProject }: ColorPickerProps) {
   const { hsb, commitHsb, commitRgb, commitAlpha } = usePickedHsb(value, onChange)
-  const eyedropper = useEyedropper((color) => commitRgb(color))
+  const eyedropper = useEyedropper((color) => commitRgb(color), pickedProject)
   const previewRef = useColorClipboardTarget(value, commitRgb)
   const restore = () => commitAlpha(value.a)
   const setChannel = (channel: keyof Rgb) => (v: number) => commitRgb({ ...value, [channel]: clamp01(v / 255) })

@@ -1,6 +1,7 @@
 import { useEffect, useState, type ReactNode } from 'react'
 import { createPortal } from 'react-dom'
 import { parseHexColor, type Rgb } from '../../../document/color/color-conversions.ts'
+import type { Project } from '../../../document/records/document-types.ts'
 import { getEyedropperHook, sampleScreenColor } from '../../kit/theme/eyedropper.ts'
 import { revealViewport } from '../../state/dock/viewport-visibility.ts'
 import { editorStore } from '../../state/editor-store.ts'
@@ -22,8 +23,8 @@ async function pickWithSystem(): Promise<string | null | undefined> {
 }
 
 /** The composition's own colour where the point lies in its picture, else what the editor shows there. */
-async function colorAt(x: number, y: number): Promise<Rgb | null> {
-  const shown = await getEyedropperHook()?.(x, y).catch(() => null)
+async function colorAt(x: number, y: number, project?: Project): Promise<Rgb | null> {
+  const shown = await getEyedropperHook()?.(x, y, project).catch(() => null)
   return shown ?? sampleScreenColor(x, y)
 }
 
@@ -34,8 +35,11 @@ interface Eyedropper {
   overlay: ReactNode
 }
 
+/** A version of the project whose picture the eyedropper reads in place of what is shown. */
+export type PickedProject = () => Project
+
 /** Lets the user pick a colour from the screen. */
-export function useEyedropper(onPicked: (color: Rgb) => void): Eyedropper {
+export function useEyedropper(onPicked: (color: Rgb) => void, pickedProject?: PickedProject): Eyedropper {
   const [picking, setPicking] = useState(false)
   useEffect(() => {
     if (!picking) return
@@ -51,9 +55,9 @@ export function useEyedropper(onPicked: (color: Rgb) => void): Eyedropper {
 
   async function pick() {
     revealViewport()
-    // Only the editor's own knows the colours behind the view of a colour-managed project.
-    const isManaged = editorStore.getState().project.colorManagement?.enabled === true
-    const hex = isManaged ? undefined : await pickWithSystem()
+    // Only the editor's own knows the colours behind the view of a colour-managed project, and behind an effect.
+    const isBehind = pickedProject !== undefined || editorStore.getState().project.colorManagement?.enabled === true
+    const hex = isBehind ? undefined : await pickWithSystem()
     if (hex === undefined) return setPicking(true)
     const color = hex === null ? null : parseHexColor(hex)
     if (color) onPicked(color)
@@ -61,7 +65,7 @@ export function useEyedropper(onPicked: (color: Rgb) => void): Eyedropper {
 
   async function take(x: number, y: number) {
     setPicking(false)
-    const color = await colorAt(x, y)
+    const color = await colorAt(x, y, pickedProject?.())
     if (color) onPicked(color)
   }
 

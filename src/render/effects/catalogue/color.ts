@@ -160,7 +160,10 @@ export const COLOR_EFFECTS: readonly EffectRecord[] = [
       number('amount', 'Amount to Decolor', 100, [0, 100, 0.5], {
         tooltip: 'Sets how much color is removed from everything else. At 100, the rest becomes gray.',
       }),
-      color('colorToLeave', 'Color To Leave', [1, 0.9, 0], { tooltip: 'Sets the color that remains.' }),
+      color('colorToLeave', 'Color To Leave', [1, 0.9, 0], {
+        isSourceColor: true,
+        tooltip: 'Sets the color that remains.',
+      }),
       number('tolerance', 'Tolerance', 15, [0, 100, 0.5], {
         tooltip: 'Sets how similar colors must be to remain. Higher values keep more of them.',
       }),

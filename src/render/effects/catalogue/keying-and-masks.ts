@@ -13,6 +13,7 @@ export const KEYING_AND_MASK_EFFECTS: readonly EffectRecord[] = [
     inDisplayColors: true,
     params: [
       color('keyColor', 'Key Color', [0.1, 0.75, 0.2], {
+        isSourceColor: true,
         tooltip: 'Sets the color of the screen to remove. Pick it close to the subject.',
       }),
       number('screenGain', 'Screen Gain', 100, [10, 200, 1], {
@@ -55,7 +56,10 @@ export const KEYING_AND_MASK_EFFECTS: readonly EffectRecord[] = [
     category: 'Keying',
     inDisplayColors: true,
     params: [
-      color('keyColor', 'Key Color', [0.1, 0.75, 0.2], { tooltip: 'Sets the color to remove or keep.' }),
+      color('keyColor', 'Key Color', [0.1, 0.75, 0.2], {
+        isSourceColor: true,
+        tooltip: 'Sets the color to remove or keep.',
+      }),
       choice('matchColors', 'Match Colors', 0, ['Using RGB', 'Using Hue', 'Using Chroma'], {
         tooltip: 'Selects whether colors are compared as a whole, by their hue or by their color without brightness.',
       }),

@@ -3,10 +3,15 @@ import { page, userEvent } from 'vitest/browser'
 import { colorToHex } from '../../../../document/color/color-conversions.ts'
 import { defaultEffectParams } from '../../../../document/effects/effect-definitions.ts'
 import { EffectRegistry } from '../../../../document/effects/effect-registry.ts'
+import type { EffectInstance } from '../../../../document/records/layer-types.ts'
 import { shapePropsOf } from '../../../../document/records/value-predicates.ts'
-import type { Paint } from '../../../../document/records/value-types.ts'
+import type { Color, Paint } from '../../../../document/records/value-types.ts'
 import { installEffectCatalogue } from '../../../../render/effects/catalogue/builtin-effects.ts'
+import { sampleCompositionColor } from '../../../../preview/composition-pixels.ts'
+import { passBench } from '../../../../render/testing/pass-bench.ts'
+import { sharedEngine } from '../../../../render/testing/scene-bench.ts'
 import { centerOf, mount, mouse, unmount } from '../../../kit/testing/browser-input.ts'
+import { setEyedropperHook } from '../../../kit/theme/eyedropper.ts'
 import { findActiveLayer } from '../../../state/document-lookups.ts'
 import { editorStore } from '../../../state/editor-store.ts'
 import { setLayerPaintColor } from '../layer-paint.ts'
@@ -107,4 +112,25 @@ it('makes a gradient of the colour of an effect', async () => {
   await mouse.click(stops()[1]!)
   await typeHex('ff0000')
   expect((effect().params['stops']!.value as { color: { r: number } }[])[1]!.color).toMatchObject({ r: 1, g: 0, b: 0 })
+})
+
+it('picks the colour that a key is to remove from the picture as it was before the key', async () => {
+  const screen = { r: 0.2, g: 0.6, b: 0.2, a: 1 }
+  const film = store().addLayer('solid', { defaultFill: screen })!
+  store().addEffect(film, 'chroma-key', defaultEffectParams(EffectRegistry.get('chroma-key')!))
+  store().addEffect(store().addLayer('shape', { adjustment: true })!, 'invert', {})
+  const { gl } = passBench()
+  setEyedropperHook(async (_x, _y, project = store().project) => {
+    const color = await sampleCompositionColor({ engine: sharedEngine(gl), gl, project }, 0, 0.1, 0.5, 0.5)
+    return color && { ...color, a: 1 }
+  })
+  const [{ id }] = layerOf(film).effects as [EffectInstance]
+  store().openEffectColorEditor(film, `effects.${id}.keyColor`, 'Key Color')
+  await vi.waitFor(() => expect(named('Pick color from screen')).toBeTruthy())
+  await mouse.click(named('Pick color from screen'))
+  await vi.waitFor(() => expect(document.querySelector('[data-color-eyedropper-overlay]')).toBeTruthy())
+  await mouse.click({ x: 20, y: 700 })
+  const picked = () => layerOf(film).effects[0]!.params['keyColor']!.value as Color
+  await vi.waitFor(() => expect(colorToHex(picked())).toBe(colorToHex(screen)))
+  setEyedropperHook(null)
 })

@@ -20,6 +20,7 @@ import { ColorPicker } from '../color-picker.tsx'
 import { GradientRampEditor } from '../gradient-ramp-editor.tsx'
 import { changeStop } from '../gradient-stops.ts'
 import { paintColorOf, setLayerPaintColor, shownPaint } from '../layer-paint.ts'
+import { projectBeforeEffect } from './before-effect.ts'
 import { readEffectPaint } from './effect-paint.ts'
 import styles from './paint-editor.module.css'
 import { changePaintKind, changePaintStops, DEFAULT_STOPS, reversePaint } from './slot-paint-edits.ts'
@@ -184,12 +185,15 @@ function EffectColor({ layer, target }: { layer: Layer; target: EffectTarget }) 
   const stops = stopIndex !== undefined && Array.isArray(value) ? value : null
   const stop = stops && stopIndex !== undefined ? stops[stopIndex] : null
   const color = stop?.color ?? (isColor(value) ? value : WHITE)
-  const hasAlpha = stops !== null || findEffectParam(layer, effectPath)?.param?.colorAlpha === true
+  const { instance, param } = findEffectParam(layer, effectPath) ?? {}
+  const hasAlpha = stops !== null || param?.colorAlpha === true
+  const beforeEffect = () => projectBeforeEffect(editorStore.getState().project, layer.id, instance!.id)
   return (
     <PaintWindow title={effectTitle(layer, target)}>
       <ColorPicker
         value={color}
         showOpacity={hasAlpha}
+        pickedProject={param?.isSourceColor ? beforeEffect : undefined}
         onChange={(next) => {
           const changed = stops && stopIndex !== undefined ? changeStop(stops, stopIndex, { color: next }) : next
           setPropertyOnSelection(layer.id, effectPath, changed, time)

@@ -93,7 +93,7 @@ export const addLayer = mcpTool({
   name: 'add_layer',
   title: 'Add Layer',
   description:
-    'Adds a layer at the top of the active composition, centered, and selects it; get_layer then lists its property paths. A composition has one camera: asking for another returns the existing one.',
+    'Adds a layer to the active composition, above all but its topmost cameras and adjustment layers, centered, and selects it; get_layer then lists its property paths. A composition has one camera: asking for another returns the existing one.',
   properties: {
     type: { type: 'string', enum: NEW_LAYER_TYPES, description: 'The kind of layer.' },
     shapeKind: { type: 'string', enum: SHAPE_KINDS, description: 'Shape layers only. Default: rectangle.' },

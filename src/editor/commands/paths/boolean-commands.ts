@@ -1,15 +1,19 @@
 import { invertLayerMatrix } from '../../../document/geometry/affine-2d.ts'
 import { inPlaneAffine } from '../../../document/layers/layer-planes.ts'
 import { splitPathIntoObjects } from '../../../document/paths/path-objects.ts'
+import type { Composition } from '../../../document/records/document-types.ts'
 import type { Mat4 } from '../../../document/records/geometry-types.ts'
+import type { Layer } from '../../../document/records/layer-types.ts'
 import type { PathValue } from '../../../document/records/value-types.ts'
 import { getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { layerToCompMatrix, transformPath } from '../../state/layers/layer-paths.ts'
 import { type BooleanOperation, combinePaths } from './combine-paths.ts'
+import { isTextToTrace } from './convert-to-paths.ts'
 import { type BooleanOperand, selectedPathLayers, toBooleanOperand } from './path-operands.ts'
 import { type ProgressReporter, runProgressTask, showCommandFailure, showCommandResult } from './progress-task.ts'
 import { inReadingOrder } from './reading-order.ts'
+import { traceTextByPaint } from './text-tracing.ts'
 
 interface OperationInfo {
   id: BooleanOperation
@@ -97,6 +101,18 @@ function replaceOperands(
   return editorStore.getState().replaceWithStaticPaths(ids, items).length
 }
 
+/** What a layer shows, each outline with its paint: those of a text have the letters of one colour and stroke. */
+async function paintedOutlines(
+  comp: Composition,
+  layer: Layer,
+  time: number,
+  reporter: ProgressReporter,
+): Promise<Pick<BooleanOperand, 'path' | 'paint' | 'plane'>[]> {
+  if (isTextToTrace(layer)) return (await traceTextByPaint(comp, layer, time, reporter)) ?? []
+  const operand = await toBooleanOperand(comp, layer, time, reporter)
+  return operand ? [operand] : []
+}
+
 /** Replaces the first of the selected layers by one for each separate object of its outline. */
 export async function splitLayerIntoObjects(): Promise<number> {
   const state = editorStore.getState()
@@ -107,10 +123,12 @@ export async function splitLayerIntoObjects(): Promise<number> {
   return runProgressTask(`Split "${name}"`, (reporter) =>
     withFailures('Split failed', async () => {
       await reporter.step(0.05, 'Converting to a path')
-      const operand = await toBooleanOperand(comp, layer, state.currentTime, reporter.slice(0.05, 0.55))
-      if (!operand) throw new Refusal(`"${name}" has nothing to split at the current frame`)
+      const outlines = await paintedOutlines(comp, layer, state.currentTime, reporter.slice(0.05, 0.55))
+      if (outlines.length === 0) throw new Refusal(`"${name}" has nothing to split at the current frame`)
       await reporter.step(0.7, 'Separating objects')
-      const found = splitPathIntoObjects(operand.path)
+      const found = outlines.flatMap(({ path, paint, plane }) =>
+        splitPathIntoObjects(path).map((object) => ({ name, path: object, paint, ...(plane && { plane }) })),
+      )
       // They are traced from the top down, so that round letters would come before the others.
       const toText =
         layer.type === 'text' && invertLayerMatrix(layerToCompMatrix(comp, layer, state.currentTime).matrix)
@@ -120,7 +138,7 @@ export async function splitLayerIntoObjects(): Promise<number> {
         return 0
       }
       await reporter.step(0.9, `Building ${objects.length} layers`)
-      const created = replaceOperands([operand], operand, objects)
+      const created = state.replaceWithStaticPaths([layer.id], objects).length
       reporter.report(1)
       if (created > 0) showCommandResult(`Split "${name}" into ${created} layers`)
       return created

@@ -131,6 +131,7 @@ it('gives the letters of each color and stroke a layer of their own', async () =
   const title = textLayer('on i')
   const blue = { r: 0, g: 0, b: 1, a: 1 }
   const styleRuns = [
+    { start: 0, end: 1, strokeWidth: 4, strokeColor: blue, strokePosition: 'inside' },
     { start: 1, end: 2, fill: blue },
     { start: 3, end: 4, strokeWidth: 6, strokeColor: blue },
   ]
@@ -140,6 +141,10 @@ it('gives the letters of each color and stroke a layer of their own', async () =
   expect(await convertToPaths('title')).toBe(true)
   expect(activeComp().layers).toHaveLength(3)
   expect(message()).toContain('one layer for each of 3 colors or strokes')
+  expect(differentPixels(await picture(), before, 60)).toBeLessThan(60)
+  actions.undo()
+  actions.selectLayers(['title'])
+  expect(await splitLayerIntoObjects()).toBe(4)
   expect(differentPixels(await picture(), before, 60)).toBeLessThan(60)
 })
 

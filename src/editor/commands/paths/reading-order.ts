@@ -7,10 +7,13 @@ import { transformPath } from '../../state/layers/layer-paths.ts'
 const ACCENT_REACH = 0.3
 
 /** The letters of a text line by line, each from left to right. `toText` makes the lines level. */
-export function inReadingOrder(letters: readonly PathValue[], toText: Affine2D): PathValue[] {
-  const boxes = letters.flatMap((path) => {
-    const bounds = exactPathBounds(transformPath(path, toText))
-    return bounds ? { path, ...bounds, height: bounds.maxY - bounds.minY } : []
+export function inReadingOrder<Letter extends { path: PathValue }>(
+  letters: readonly Letter[],
+  toText: Affine2D,
+): Letter[] {
+  const boxes = letters.flatMap((drawn) => {
+    const bounds = exactPathBounds(transformPath(drawn.path, toText))
+    return bounds ? { drawn, ...bounds, height: bounds.maxY - bounds.minY } : []
   })
   const lines: { top: number; bottom: number; letters: typeof boxes }[] = []
   for (const letter of boxes.toSorted((a, b) => b.height - a.height)) {
@@ -23,5 +26,5 @@ export function inReadingOrder(letters: readonly PathValue[], toText: Affine2D):
   }
   return lines
     .toSorted((a, b) => a.top - b.top)
-    .flatMap((line) => line.letters.toSorted((a, b) => a.minX - b.minX).map(({ path }) => path))
+    .flatMap((line) => line.letters.toSorted((a, b) => a.minX - b.minX).map(({ drawn }) => drawn))
 }

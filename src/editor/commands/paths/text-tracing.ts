@@ -177,7 +177,8 @@ function letterPaint({ fill, fillPaint, strokePaint, strokeOverFill, styleRuns }
     strokeWidth: own.strokeWidth,
     ...(ownStroke && { strokePaint: ownStroke }),
     ...(own.strokePosition && { strokePosition: own.strokePosition }),
-    ...(!strokeOverFill && { fillOverStroke: true as const }),
+    // Texts show a stroke within their letters above the fill in any order.
+    ...(!strokeOverFill && own.strokePosition !== 'inside' && { fillOverStroke: true as const }),
   }
 }
 

@@ -7,6 +7,17 @@ export function roundToFrame(time: number, fps: number): number {
   return Math.round(time * fps) / fps
 }
 
+/**
+ * The times of a property's keyframes, each on its nearest frame. Where there are more of them than frames, as after a
+ * change of the frame rate, they keep their distances.
+ */
+export function keyTimesOnFrames(times: readonly number[], fps: number): readonly number[] {
+  const onFrames = times.map((time) => roundToFrame(time, fps))
+  if (new Set(onFrames).size === times.length) return onFrames
+  const shift = onFrames[0]! - times[0]!
+  return times.map((time) => time + shift)
+}
+
 /** The end of the frame that is nearest to the time. */
 export function frameEndTime(time: number, fps: number): number {
   return roundToFrame(time, fps) + 1 / fps

@@ -11,7 +11,7 @@ const keyframes = () => layerNamed('a').transform.opacity.keyframes
 const times = () => Object.fromEntries(keyframes().map(({ id, time }) => [id, time]))
 
 /** Keyframes at whole seconds, named k0, k1 and so on. */
-function open(count: number, members: Partial<Keyframe<number>> = {}) {
+function open(count: number, members: Partial<Keyframe<number>> = {}, fps = 30) {
   const layer = testLayer('shape', 'a')
   layer.transform.opacity.keyframes = Array.from({ length: count }, (_, time) => ({
     id: `k${time}`,
@@ -20,7 +20,7 @@ function open(count: number, members: Partial<Keyframe<number>> = {}) {
     easing: 'linear' as const,
     ...members,
   }))
-  openTestComp([layer], { fps: 30 })
+  openTestComp([layer], { fps })
 }
 
 beforeEach(() => open(4))
@@ -69,6 +69,15 @@ it('mirrors keyframes in time, with their curves', () => {
     outHandle: { x: expect.closeTo(0.33), y: 0 },
   })
   expect(keyframes()[1]).not.toHaveProperty('inHandle')
+})
+
+it('keeps keyframes of which there are more than frames, moved or beside those that are scaled', () => {
+  open(6, {}, 0.5)
+  const capture = actions.captureKeyframeScale(refs('k0', 'k5'))
+  actions.previewKeyframeScale(capture, moves({ k0: 0, k5: 6 }))
+  expect(times()).toEqual({ k0: 0, k1: 1, k2: 2, k3: 3, k4: 4, k5: 6 })
+  actions.setKeyframeTimes(moves({ k0: 2, k1: 3, k2: 4, k3: 5, k4: 6, k5: 8 }))
+  expect(times()).toEqual({ k0: 2, k1: 3, k2: 4, k3: 5, k4: 6, k5: 8 })
 })
 
 it('keeps values and curves within the limits of the property', () => {

@@ -65,7 +65,10 @@ function captureKeyframeScale(refs: readonly KeyframeRef[]): KeyframeScaleCaptur
   return { compId: comp?.id ?? '', selection: selectedKeyframes, properties }
 }
 
-/** Every keyframe on a frame; where two meet, the ends of the selection win, then moved ones, then the later. */
+/**
+ * Every moved keyframe on a frame, in place of what is there; where two of them meet, the ends of the selection win, then
+ * the later.
+ */
 function scaledKeyframes(
   captured: readonly Keyframe[],
   moves: ReadonlyMap<string, Pick<KeyframeMove, 'time' | 'value'>>,
@@ -73,20 +76,18 @@ function scaledKeyframes(
 ): Keyframe[] {
   const moved = captured.filter(({ id }) => moves.has(id))
   const ends = new Set([moved[0]?.id, moved.at(-1)?.id])
-  const byFrame = new Map<number, { key: Keyframe; priority: number }>()
-  for (const key of captured) {
-    const move = moves.get(key.id)
-    const frame = Math.round((move ?? key).time * fps)
-    const priority = ends.has(key.id) ? 2 : move ? 1 : 0
-    if ((byFrame.get(frame)?.priority ?? 0) > priority) continue
+  const byFrame = new Map<number, Keyframe>()
+  for (const key of moved) {
+    const { time: wanted, value } = moves.get(key.id)!
+    const frame = Math.round(wanted * fps)
+    const present = byFrame.get(frame)
+    if (present && ends.has(present.id) && !ends.has(key.id)) continue
     const time = frame / fps
-    const isSame = time === key.time && move?.value === undefined
-    byFrame.set(frame, {
-      key: isSame ? key : { ...key, time, ...(move?.value !== undefined && { value: copyRecord(move.value) }) },
-      priority,
-    })
+    const isSame = time === key.time && value === undefined
+    byFrame.set(frame, isSame ? key : { ...key, time, ...(value !== undefined && { value: copyRecord(value) }) })
   }
-  return [...byFrame.entries()].sort(([a], [b]) => a - b).map(([, { key }]) => key)
+  const others = captured.filter(({ id, time }) => !moves.has(id) && !byFrame.has(Math.round(time * fps)))
+  return [...others, ...byFrame.values()].sort((a, b) => a.time - b.time)
 }
 
 function isFiniteMove({ time, value }: KeyframeMove) {
@@ -141,15 +142,24 @@ function changeKeyframes<Item extends KeyframeRef>(
   }
 }
 
-/** Of keyframes that would share a frame, the later ones go to the next free frame. */
-function separateFrames(keys: { index: number; time: number }[], fps: number) {
+/** What moving keyframes about adds to their distances, in seconds. */
+const ROUNDING = 1e-9
+
+/**
+ * Of keyframes that would come to share a frame, the later ones go to the next free frame. Those that are no nearer to
+ * each other than before stay so: made at a higher frame rate, there are more of them than frames.
+ */
+function separateFrames(keys: { index: number; time: number }[], fps: number, present: readonly Keyframe[]) {
   keys.sort((a, b) => a.time - b.time || a.index - b.index)
-  let lastFrame = -Infinity
+  let [lastFrame, last] = [-Infinity, keys[0]!]
   return keys.map(({ index, time }) => {
     const frame = Math.round(time * fps)
-    const isFree = frame > lastFrame
+    const distance = present[index]!.time - present[last.index]!.time
+    const isAsApart = distance > KEY_TIME_TOLERANCE && time - last.time > distance - ROUNDING
+    const isFree = frame > lastFrame || isAsApart
     lastFrame = isFree ? frame : lastFrame + 1
-    return { index, time: isFree ? time : lastFrame / fps }
+    last = { index, time: isFree ? time : lastFrame / fps }
+    return last
   })
 }
 

@@ -2,9 +2,9 @@ import type { KeyframeMove, KeyframeScaleCapture } from '../../state/actions/key
 import { findActiveLayer, getActiveComp } from '../../state/document-lookups.ts'
 import type { KeyframeRef } from '../../state/editor-store-types.ts'
 import { editorStore } from '../../state/editor-store.ts'
-import { groupByProperty } from '../../state/properties/keyframe-refs.ts'
+import { groupByProperty, itemsByProperty } from '../../state/properties/keyframe-refs.ts'
 import { getPropertyAtPath } from '../../state/properties/property-access.ts'
-import { roundToFrame } from '../../state/time-functions.ts'
+import { keyTimesOnFrames, roundToFrame } from '../../state/time-functions.ts'
 import { collectSnapTimes, nearestSnapDelta, SNAP_DISTANCE } from '../snap-times.ts'
 import { isSameKeyframe, KeyframeSet } from '../../state/properties/keyframe-set.ts'
 import { keyframeKey } from '../../state/selection-records.ts'
@@ -59,6 +59,8 @@ function scaleFrom(starts: readonly KeyframeMove[], pressed: number, fps: number
 export function createKeyframeDrag(pressed: KeyframeRef, { scales, copies, members }: DragKind) {
   const fps = compFps()
   let starts: KeyframeMove[] = []
+  /** The same, those of each property together. */
+  let ofProperties: readonly (readonly KeyframeMove[])[] = []
   let moving = new KeyframeSet()
   let copyOf: ReadonlyMap<string, KeyframeRef> = new Map()
   let originals: readonly KeyframeRef[] | null = null
@@ -78,6 +80,7 @@ export function createKeyframeDrag(pressed: KeyframeRef, { scales, copies, membe
         return copy ? [{ ...copy, time: move.time }] : []
       })
     }
+    ofProperties = [...itemsByProperty(starts).values()].map(({ byId }) => [...byId.values()])
     moving = new KeyframeSet(starts)
     last = starts
   }
@@ -96,7 +99,12 @@ export function createKeyframeDrag(pressed: KeyframeRef, { scales, copies, membe
   function shifted(delta: number, how: DragHow): KeyframeMove[] {
     const step = delta + snapStep(how.isSnapping ? starts.map(({ time }) => time + delta) : [], how)
     // Where nothing moves in time, keyframes between two frames stay there.
-    return step === 0 ? starts : starts.map((move) => ({ ...move, time: roundToFrame(move.time + step, fps) }))
+    if (step === 0) return starts
+    return ofProperties.flatMap((members) => {
+      const wanted = members.map(({ time }) => time + step)
+      const times = keyTimesOnFrames(wanted, fps)
+      return members.map((move, index) => ({ ...move, time: times[index]! }))
+    })
   }
 
   function scaled({ pressed: from, pivot }: Scale, delta: number, how: DragHow): KeyframeMove[] {

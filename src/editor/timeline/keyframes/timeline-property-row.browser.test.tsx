@@ -78,6 +78,13 @@ describe('keyframes in the timeline', () => {
     expect([times(), keysOf()[1]!.value]).toEqual([[1, 2], 30])
   })
 
+  it('keep their distances where there are more of them than frames', async () => {
+    for (const time of [2.02, 2.04]) actions.addOrUpdateKeyframe('a', OPACITY, time, 0)
+    store().selectKeyframes(refs(0, 1, 2, 3, 4))
+    await dragKey(1, 1.4)
+    expect(times()).toEqual([0.4, 1.4, 2.4, 2.42, 2.44])
+  })
+
   it('keep those that nobody dragged when the window loses the focus', async () => {
     await mouse.moveTo(keyAt(1))
     await mouse.press()

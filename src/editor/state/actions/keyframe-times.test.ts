@@ -1,5 +1,6 @@
 import { beforeEach, expect, it } from 'vitest'
 import type { Keyframe } from '../../../document/records/property-types.ts'
+import { interpolateKeyframes } from '../../../document/evaluation/keyframe-interpolation.ts'
 import { editorStore } from '../editor-store.ts'
 import { actions, layerNamed, openTestComp, testLayer } from '../testing/test-store.ts'
 
@@ -69,6 +70,16 @@ it('mirrors keyframes in time, with their curves', () => {
     outHandle: { x: expect.closeTo(0.33), y: 0 },
   })
   expect(keyframes()[1]).not.toHaveProperty('inHandle')
+})
+
+it('leaves a step where it was when keyframes are mirrored', () => {
+  const property = () => layerNamed('a').transform.opacity
+  actions.applyEasingPreset(refs('k0'), 'hold')
+  actions.applyEasingPreset(refs('k1', 'k2'), 'easy-ease')
+  const before = property()
+  actions.reverseKeyframeTimes(refs('k0', 'k1', 'k2'))
+  expect(keyframes().map(({ easing }) => easing)).toEqual(['bezier', 'hold', 'linear', 'linear'])
+  expect(interpolateKeyframes(property(), 0.3)).toBeCloseTo(interpolateKeyframes(before, 1.7), 9)
 })
 
 it('keeps keyframes of which there are more than frames, moved or beside those that are scaled', () => {

@@ -170,7 +170,7 @@ function setKeyframeTimes(moves: readonly KeyframeMove[]) {
       const times = found.map(({ index, item }) => ({ index, time: item.time }))
       // As a new list: a working copy of each of thousands of keyframes would cost many times as much.
       const keyframes = [...plainRecord(present)]
-      const moved = separateFrames(times, fps).filter(({ index, time }) => keyframes[index]!.time !== time)
+      const moved = separateFrames(times, fps, keyframes).filter(({ index, time }) => keyframes[index]!.time !== time)
       if (moved.length === 0) return
       for (const { index, time } of moved) keyframes[index] = { ...keyframes[index]!, time }
       sortKeyframes(keyframes)
@@ -229,9 +229,9 @@ function mirrored({ x, y }: Readonly<EaseHandle>): EaseHandle {
   return { x: 1 - x, y: 1 - y }
 }
 
-/** A keyframe as it is when time runs the other way. */
-function mirroredKeyframe(key: Keyframe, time: number): Keyframe {
-  const { spatialIn, spatialOut, channelHandles, ...others } = key
+/** A keyframe as it is when time runs the other way. `isHold`: its value is then held until the next one. */
+function mirroredKeyframe(key: Keyframe, time: number, isHold: boolean): Keyframe {
+  const { easing, inHandle: ownIn, outHandle: _, spatialIn, spatialOut, channelHandles, ...others } = key
   const [into, out] = [arrivingHandle(key), leavingHandle(key)]
   const channels = Object.entries(channelHandles ?? {}).map(([channel, handles]) => {
     const hasHandles = handles.inHandle ?? handles.outHandle
@@ -239,10 +239,12 @@ function mirroredKeyframe(key: Keyframe, time: number): Keyframe {
     const { inHandle = into, outHandle = out } = handles
     return [channel, { inHandle: mirrored(outHandle), outHandle: mirrored(inHandle) }] as const
   })
+  const isShaped = easing === 'bezier' || ownIn !== undefined
   return {
     ...others,
     time,
-    ...(key.easing === 'bezier' && { inHandle: mirrored(out), outHandle: mirrored(into) }),
+    easing: isHold ? 'hold' : isShaped ? 'bezier' : 'linear',
+    ...(isShaped && { inHandle: mirrored(out), ...(isHold ? { customEase: true } : { outHandle: mirrored(into) }) }),
     ...(channelHandles && { channelHandles: Object.fromEntries(channels) }),
     ...(spatialOut && { spatialIn: spatialOut }),
     ...(spatialIn && { spatialOut: spatialIn }),
@@ -263,9 +265,12 @@ function mirrorKeyframeTimes(refs: readonly KeyframeRef[]) {
       if (found.length < 2 || !property) return
       const keyframes = [...plainRecord(property.keyframes)]
       const sum = keyframes[found[0]!.index]!.time + keyframes[found.at(-1)!.index]!.time
-      for (const { index } of found) {
-        keyframes[index] = mirroredKeyframe(keyframes[index]!, sum - keyframes[index]!.time)
-      }
+      // What is held stays a step, now from the keyframe at its other end.
+      const holds = found.map(({ index }) => keyframes[index]!.easing === 'hold')
+      found.forEach(({ index }, place) => {
+        const key = keyframes[index]!
+        keyframes[index] = mirroredKeyframe(key, sum - key.time, holds.at(place - 1)!)
+      })
       sortKeyframes(keyframes)
       property.keyframes = keyframes
     })

@@ -161,6 +161,13 @@ it('trims layers to their media and to at least a frame', () => {
   trim('out', 0)
   expect(layerNamed('video').outPoint).toBeCloseTo(1.04)
   expectNoChange(() => actions.trimLayersToTime(['video'], 'in', 0))
+  // Without its time remapping, a film goes on in the place that it had.
+  openWithVideo(2, 1)
+  actions.toggleTimeRemap(['video'])
+  trim('in', 0.5)
+  trim('in', 3)
+  actions.toggleTimeRemap(['video'])
+  expect(layerNamed('video')).toMatchObject({ inPoint: 3, props: { video: { startTime: 2 } } })
   // Beyond the end of media that have become shorter.
   openWithVideo(2, 5)
   actions.replaceAsset('clip', { duration: 1 })

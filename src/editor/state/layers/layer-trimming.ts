@@ -1,6 +1,6 @@
 import type { Project } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
-import { layerSourceOffset, layerSourceRange, setLayerSourceOffset } from './source-range.ts'
+import { beginLayerAt, layerSourceRange } from './source-range.ts'
 
 export type LayerEdge = 'in' | 'out'
 
@@ -15,8 +15,5 @@ export function trimLayerEdge(layer: Layer, project: Project, edge: LayerEdge, t
     return
   }
   const inPoint = Math.max(range?.start ?? -Infinity, Math.min(target, layer.outPoint - frame))
-  const shift = inPoint - layer.inPoint
-  if (shift === 0) return
-  if (range) setLayerSourceOffset(layer, Math.max(0, layerSourceOffset(layer) + shift))
-  layer.inPoint = inPoint
+  if (inPoint !== layer.inPoint) beginLayerAt(layer, inPoint)
 }

@@ -23,6 +23,16 @@ export function setLayerSourceOffset({ props }: Layer, seconds: number): void {
   else if (props.type === 'precomp') props.precomp.timeOffset = seconds
 }
 
+/**
+ * Its medium keeps its place in the composition. With time remapping a layer may begin before the medium, which finds its
+ * place again when the remapping ends.
+ */
+export function beginLayerAt(layer: Layer, inPoint: number): void {
+  const offset = layerSourceOffset(layer) + inPoint - layer.inPoint
+  setLayerSourceOffset(layer, timeRemapPropertyOf(layer) ? offset : Math.max(0, offset))
+  layer.inPoint = inPoint
+}
+
 /** The medium that a layer shows; null for layers without one. */
 export function layerAssetId(layer: Layer): string | null {
   return layer.props.type === 'image' ? layer.props.image.assetId : (mediumOf(layer)?.assetId ?? null)

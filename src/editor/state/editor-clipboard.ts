@@ -43,6 +43,8 @@ export interface CopiedProperty {
 
 export interface CopiedKeyframes {
   kind: 'keyframes'
+  /** Of the composition that they come from. */
+  fps: number
   sourceLayerIds: readonly string[]
   /** The effects that keyframes belong to, with their places among those of their kind. */
   sourceEffects: readonly { sourceLayerId: string; index: number; instance: EffectInstance }[]
@@ -174,6 +176,7 @@ export function copyKeyframes(refs: readonly KeyframeRef[]): boolean {
   const start = Math.min(...entries.map(({ keyframes }) => keyframes[0]!.time))
   return keep({
     kind: 'keyframes',
+    fps: getActiveComp(project)!.fps,
     sourceLayerIds: [...new Set(entries.map(({ sourceLayerId }) => sourceLayerId))],
     sourceEffects: [...sourceEffects.values()],
     entries: entries.map((entry) => ({

@@ -32,7 +32,8 @@ import {
   retargetEffectPath,
 } from '../properties/property-paths.ts'
 import { matchKeyDimension } from '../properties/vector-dimensions.ts'
-import { roundToFrame } from '../time-functions.ts'
+import { getState } from '../store-state.ts'
+import { keyTimesOnFrames, roundToFrame } from '../time-functions.ts'
 import { copyRecord, plainRecord } from '../working-copy.ts'
 import { canTakeModifier } from './modifiers.ts'
 
@@ -47,13 +48,27 @@ function areCompatible(a: CopiedValueKind, b: CopiedValueKind): boolean {
   return a === b || (a.startsWith('vec') && b.startsWith('vec'))
 }
 
+/** When copied keyframes are pasted. Those from a composition with other frames go onto the ones that are there. */
+function pasteTimes({ keyframes }: CopiedProperty, start: number, sourceFps: number): readonly number[] {
+  const times = keyframes.map((key) => Math.max(0, start + key.time))
+  const fps = getActiveComp(getState().project)?.fps ?? sourceFps
+  return fps === sourceFps ? times : keyTimesOnFrames(times, fps)
+}
+
 /** Writes copied keyframes into a property; vectors take what depth they lack from its curve. */
-function writeEntry(layer: Layer, path: string, entry: CopiedProperty, start: number): KeyframeRef[] {
+function writeEntry(
+  layer: Layer,
+  path: string,
+  entry: CopiedProperty,
+  start: number,
+  sourceFps: number,
+): KeyframeRef[] {
   const property = canKeyframePath(layer, path) ? editablePropertyAtPath(layer, path) : null
   if (!property || !areCompatible(valueKindOf(property.value), entry.valueKind)) return []
   const before = plainRecord(property)
-  const copies = entry.keyframes.map((key) => {
-    const { source, copy } = copyKeyframe(key, Math.max(0, start + key.time))
+  const times = pasteTimes(entry, start, sourceFps)
+  const copies = entry.keyframes.map((key, index) => {
+    const { source, copy } = copyKeyframe(key, times[index]!)
     const present = interpolateKeyframesForPath(before, copy.time, path)
     return { source, copy: matchKeyDimension(copy, present), style: entry.styleStates?.[key.id] }
   })
@@ -85,7 +100,7 @@ function pasteKeyframes(layerId: string, path: string, time: number) {
   changeDocument((draft) => {
     const layer = findActiveLayer(draft.project, layerId)
     const entry = layer && findEntry(copied, plainRecord(layer), path)
-    const pasted = entry ? writeEntry(layer, path, entry, time) : []
+    const pasted = entry ? writeEntry(layer, path, entry, time, copied.fps) : []
     if (pasted.length > 0) draft.selectedKeyframes = pasted
   })
 }
@@ -198,7 +213,7 @@ function pasteKeyframesAtPlayhead() {
       for (const entry of copied.entries) {
         if (copied.sourceLayerIds.length > 1 && entry.sourceLayerId !== layerId) continue
         const path = matchPath(layer, entry, effectIds)
-        if (path !== null) pasted.push(...writeEntry(layer, path, entry, start))
+        if (path !== null) pasted.push(...writeEntry(layer, path, entry, start, copied.fps))
       }
     }
     if (pasted.length > 0) draft.selectedKeyframes = pasted

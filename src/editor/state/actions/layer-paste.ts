@@ -1,3 +1,4 @@
+import { timeRemapPropertyOf } from '../../../document/evaluation/time-remap.ts'
 import type { Composition, Project } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { shapePropsOf } from '../../../document/records/value-predicates.ts'
@@ -7,16 +8,18 @@ import { getEditorClipboard, pasteLutFiles } from '../editor-clipboard.ts'
 import { nameCopiesInFormulas } from '../layers/formula-names.ts'
 import { copyLayersAsNew } from '../layers/layer-copies.ts'
 import { mapIdsBy, mapLayerReferences } from '../layers/layer-references.ts'
-import { clampLayerToSource, layerAssetId } from '../layers/source-range.ts'
+import { beginLayerAt, clampLayerToSource, layerAssetId } from '../layers/source-range.ts'
 import { firstContentIndex } from '../layers/stack-position.ts'
 import { nextCopyName } from '../names.ts'
 import { copyPanelExpansion } from '../panel-expansion.ts'
+import { animatedPropertiesOf } from '../properties/animated-properties.ts'
 import { copyScaleLinks } from '../scale-links.ts'
 import { getState } from '../store-state.ts'
+import { keyTimesOnFrames, roundToFrame } from '../time-functions.ts'
 import { plainRecord } from '../working-copy.ts'
 
 interface LayerPasteActions {
-  /** The layers keep their place in time. Answers those whose media or composition the project doesn't hold. */
+  /** The layers keep their place in time, on the nearest frames. Answers those whose media or composition the project doesn't hold. */
   pasteLayers: () => readonly Layer[]
 }
 
@@ -49,6 +52,25 @@ function forgetAbsentLayers(layer: Layer, presentIds: ReadonlySet<string>, forme
   if (absent.length > 0) mapLayerReferences(layer, mapIdsBy(new Map(absent)))
 }
 
+/**
+ * Puts a layer from a composition with other frames onto the nearest ones, as it would otherwise begin and change a frame
+ * late. Its medium keeps its place.
+ */
+function moveOntoFrames(layer: Layer, fps: number) {
+  const remap = timeRemapPropertyOf(layer)
+  for (const { property } of animatedPropertiesOf(layer)) {
+    if (property === remap) continue
+    const times = keyTimesOnFrames(
+      property.keyframes.map(({ time }) => time),
+      fps,
+    )
+    property.keyframes.forEach((key, index) => (key.time = times[index]!))
+  }
+  for (const marker of layer.markers ?? []) marker.time = roundToFrame(marker.time, fps)
+  beginLayerAt(layer, roundToFrame(layer.inPoint, fps))
+  layer.outPoint = Math.max(layer.inPoint + 1 / fps, roundToFrame(layer.outPoint, fps))
+}
+
 function pasteLayers(): readonly Layer[] {
   const copied = getEditorClipboard()
   if (copied?.kind !== 'layers') return []
@@ -66,6 +88,7 @@ function pasteLayers(): readonly Layer[] {
       forgetAbsentLayers(layer, presentIds, formerIds)
       if (names.includes(layer.name)) layer.name = nextCopyName(layer.name, names)
       names.push(layer.name)
+      if (before.fps !== copied.comp.fps) moveOntoFrames(layer, before.fps)
       clampLayerToSource(layer, project, 1 / before.fps)
     }
     const stack = before.layers.toSpliced(firstContentIndex(before.layers), 0, ...layers)

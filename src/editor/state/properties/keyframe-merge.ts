@@ -4,12 +4,15 @@ import type { AnimatedProperty, Keyframe } from '../../../document/records/prope
 import { pruneStyleSnapshots } from '../../../document/text/style-snapshots.ts'
 import { copyRecord, plainRecord } from '../working-copy.ts'
 import { KEY_TIME_TOLERANCE, keyedTextOf } from './property-access.ts'
+import { halfFrame } from './shown-keyframe.ts'
 
+/** Without those that are shown on the same frames as the added ones. */
 function withoutTwins(present: readonly Keyframe[], added: readonly Keyframe[]): Keyframe[] {
+  const reach = Math.max(KEY_TIME_TOLERANCE, halfFrame() - KEY_TIME_TOLERANCE)
   let next = 0
   return present.filter(({ time }) => {
-    while (next < added.length && added[next]!.time < time - KEY_TIME_TOLERANCE) next++
-    return !(added[next] && added[next]!.time <= time + KEY_TIME_TOLERANCE)
+    while (next < added.length && added[next]!.time < time - reach) next++
+    return !(added[next] && added[next]!.time <= time + reach)
   })
 }
 

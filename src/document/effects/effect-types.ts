@@ -73,7 +73,10 @@ export interface EffectParamDefinition {
   group?: string
   /** Can't be animated. */
   static?: boolean
-  /** It says how often something happens per second. With keyframes, the effect also gets how often it has by now. */
+  /**
+   * It says how often something happens per second. While it has keyframes, the effect is also given how often it has
+   * happened by now, under this name.
+   */
   countsAs?: string
   /** An effect from before it existed doesn't look as with its default, and is drawn without it. */
   staysMissing?: boolean

@@ -242,6 +242,7 @@ export const ARRAY_AND_GENERATE_EFFECTS: readonly EffectRecord[] = [
         tooltip: 'Sets the color that the grain takes on. White leaves it neutral.',
       }),
       number('animationSpeed', 'Animation Speed', 1, [0, 4, 0.01], {
+        countsAs: 'animationTime',
         tooltip: 'Sets how fast the grain changes. At 1, there are 24 new patterns per second; at 0, it stands still.',
       }),
       checkbox('animateSmoothly', 'Animate Smoothly', 0, {

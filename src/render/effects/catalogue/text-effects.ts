@@ -108,6 +108,7 @@ export const TEXT_EFFECTS: readonly EffectRecord[] = [
       }),
       choice('cursorShape', 'Cursor Shape', 0, TEXT_CURSOR_SHAPES, { tooltip: 'Selects the shape of the cursor.' }),
       number('blinkRate', 'Blink Rate', 2, [0.5, 10, 0.5], {
+        countsAs: 'blinks',
         tooltip: 'Sets how many times per second the cursor blinks.',
       }),
       number('cursorGap', 'Cursor Gap', 0, [-50, 200, 0.5], {
@@ -144,6 +145,7 @@ export const TEXT_EFFECTS: readonly EffectRecord[] = [
         { tooltip: 'Selects the characters with which the text is scrambled.' },
       ),
       number('rate', 'Scramble Rate', 15, [0, 60, 1], {
+        countsAs: 'changes',
         tooltip: 'Sets how many times per second the scrambled characters change.',
       }),
     ],

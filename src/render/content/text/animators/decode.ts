@@ -8,9 +8,8 @@ export function applyDecode(input: TextLayoutInput, params: AnimatorParams, time
   const { content } = input
   const band = Math.max(0, params.whole('offset', 6))
   const front = (params.number('completion', 100) / 100) * (content.length + band)
-  const rate = params.number('rate', 15)
   // The time of a frame can fall just short of its tick, which would then be shown twice.
-  const tick = rate > 0 ? Math.floor(time * rate + 1e-6) : 0
+  const tick = Math.floor(params.number('changes', time * Math.max(0, params.number('rate', 15))) + 1e-6)
   const { characters } = DECODE_CHARSETS[params.whole('charset', 0)] ?? DECODE_CHARSETS[0]!
   const scrambled = (index: number) =>
     characters[Math.floor(textHash(13.7 * index + 911.3 * tick) * characters.length)]!

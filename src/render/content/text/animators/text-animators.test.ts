@@ -73,6 +73,8 @@ describe('decoding', () => {
     const at = (time: number, rate: number) => decode({ completion: 50, offset: 60, rate }, long, time)
     expect([at(0, 0) === at(9, 0), at(0, 2) === at(0.4, 2), at(0, 2) === at(0.6, 2)]).toEqual([true, true, false])
     expect(at(29 / 25, 25)).not.toBe(at(28 / 25, 25))
+    // While the rate is animated, the changes until then are counted.
+    expect(decode({ completion: 50, offset: 60, rate: 9, changes: 5.5 }, long, 20)).toBe(at(5.5, 1))
   })
 
   it('moves styles along when an emoji becomes one character', () => {

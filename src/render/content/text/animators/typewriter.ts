@@ -20,6 +20,7 @@ export function applyTypewriter(input: TextLayoutInput, params: AnimatorParams, 
   input.cursorSize = Math.max(0, params.number('cursorSize', 60) / 100)
   input.cursorShape = TEXT_CURSOR_SHAPES[params.whole('cursorShape', 0)] ?? 'Line'
   // The time of a frame can fall just short of the next blink.
-  const isOn = cursor !== BLINKING || Math.floor(time * params.number('blinkRate', 2) * 2 + 1e-6) % 2 === 0
+  const blinks = params.number('blinks', time * params.number('blinkRate', 2))
+  const isOn = cursor !== BLINKING || Math.floor(blinks * 2 + 1e-6) % 2 === 0
   if (progress < 1 && isOn) input.cursorIndex = input.content.length
 }

@@ -59,8 +59,11 @@ function fromTopMiddle({ vertices }: PathValue, cornerRadius: number): PathValue
  * What the gradients of a shape are measured by: its whole size, of which the outline of a star covers a part, moved at
  * each side as far as path effects have moved the outline there. Null without an outline.
  */
-export function gradientBounds(shape: ShapeOutlineValues, outline: PathValue): Bounds | null {
-  const bounds = exactPathBounds(outline)
+export function gradientBounds(
+  shape: ShapeOutlineValues,
+  outline: PathValue,
+  bounds: Bounds | null = exactPathBounds(outline),
+): Bounds | null {
   const isPartOfSize = shape.kind === 'star' || shape.kind === 'polygon'
   const plain = isPartOfSize ? exactPathBounds(shapeOutline(shape)!) : null
   if (!bounds || !plain) return bounds

@@ -3,7 +3,7 @@ import { applyAffine2D, applyAffineLinear2D } from '../../../document/geometry/a
 import { evaluateLayerEffects } from '../../../document/layers/layer-effects.ts'
 import { evaluateLayerRenderState } from '../../../document/layers/layer-render-state.ts'
 import type { LayerRenderState } from '../../../document/layers/layer-state.ts'
-import { shapeOutline } from '../../../document/layers/shape-outlines.ts'
+import { gradientBounds, shapeOutline } from '../../../document/layers/shape-outlines.ts'
 import { applyPathEffect } from '../../../document/paths/path-effects.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
@@ -49,7 +49,8 @@ export function buildEmitterSource(
   const path = emitterSourcePath(comp, state, instanceId)
   if (!path) return { params, pointAt: () => null }
   const index = outlineIndexOf(path)
-  const { outline, fill } = shapeColors(readShapeLook(state, comp), index.bounds)
+  const look = readShapeLook(state, comp)
+  const { outline, fill } = shapeColors(look, gradientBounds(look, path, index.bounds) ?? index.bounds)
   return {
     params,
     pointAt: (u) => outlinePoint(index, state.matrix, outline, u),

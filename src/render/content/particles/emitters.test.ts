@@ -119,6 +119,10 @@ describe('an emitter', () => {
     const across: Paint = { type: 'linear', start: { x: 0, y: 0 }, end: { x: 1, y: 0 }, stops: ramp.stops! }
     const filled = sourceOf(shape('emitter', { effects: [emitter()] }, { fillPaint: across }))
     expect(filled.fillPointAt!(0.25, 0.5)!.color).toEqual({ r: 0.75, g: 0, b: 0.25, a: 1 })
+    const triangle = { kind: 'polygon' as const, points: staticProperty(3), size: staticProperty({ x: 80, y: 80 }) }
+    const down = { ...across, end: { x: 0, y: 1 } }
+    const foot = sourceOf(shape('emitter', { effects: [emitter()] }, { ...triangle, fillPaint: down }))
+    expect(foot.fillPointAt!(0.5, 1, false)!.color.b).toBeCloseTo(0.75)
   })
 
   it('sees the path effects that come before it', () => {

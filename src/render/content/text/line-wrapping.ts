@@ -1,6 +1,7 @@
 import type { StyleRun, VerticalAlign } from '../../../document/records/layer-types.ts'
 import { caretBoundaryAfter, caretBoundaryBefore } from './carets.ts'
 import { TextStyles } from './character-styles.ts'
+import { lastWordBreak } from './word-breaks.ts'
 import type { TextBaseStyle, TextLayout, TextLine, TextMeasure } from './text-types.ts'
 
 /** Characters measured at first when a word may be far longer than its line. */
@@ -10,8 +11,8 @@ const HYPHENATED =
   /(?![\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}\p{sc=Hangul}\p{sc=Thai}\p{sc=Lao}\p{sc=Khmer}\p{sc=Myanmar}\p{sc=Tibetan}\p{sc=Arabic}])[\p{L}\p{Nd}]\p{M}*$/u
 
 /**
- * Breaks the content into lines. The blanks at a break belong to neither line; a word that is wider than a line is
- * cut, with a hyphen where its script has them.
+ * Breaks the content into lines. The blanks at a break belong to neither line. A word that is wider than a line is
+ * parted where it may be, else cut, with a hyphen where its script has them.
  */
 export function wrapTextLines(measure: TextMeasure, content: string, maxWidth?: number): TextLine[] {
   const lines: TextLine[] = []
@@ -52,9 +53,11 @@ function* wrapParagraph(measure: TextMeasure, text: string, start: number, maxWi
       const headWith = (ending: string) =>
         headThatFits(rest, (part) => measure(part + ending, start + from) <= maxWidth)
       const plain = headWith('')
-      const hyphen = HYPHENATED.test(rest.slice(0, plain))
-      const head = hyphen ? headWith('-') : plain
-      if (head === to - from) break
+      if (plain === rest.length) break
+      const hyphenFits = (end: number) => measure(`${rest.slice(0, end)}-`, start + from) <= maxWidth
+      const place = lastWordBreak(rest, plain, hyphenFits)
+      const hyphen = place?.hyphen ?? HYPHENATED.test(rest.slice(0, plain))
+      const head = place?.end ?? (hyphen ? headWith('-') : plain)
       yield { ...lineOf(from, from + head), hyphen }
       from += head
     }

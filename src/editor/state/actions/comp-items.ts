@@ -1,7 +1,7 @@
 import { generateId } from '../../../base/ids.ts'
 import { createComposition, type NewCompositionSettings } from '../../../document/layers/layer-factory.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
-import { rememberCompTime, restoredCompTime } from '../comp-times.ts'
+import { mirrorWorkAreas, rememberCompTime, restoredCompTime } from '../comp-times.ts'
 import { changeDocument } from '../document-commit.ts'
 import { findComp } from '../document-lookups.ts'
 import type { EditorStoreState } from '../editor-store-types.ts'
@@ -18,7 +18,7 @@ interface CompItemActions {
   createComp: (settings?: NewCompositionSettings) => string
   /** Also removes the layers that show it. The last composition stays. */
   deleteComp: (compId: string) => void
-  /** Answers the copy's id, or "" when there is no such composition. */
+  /** With its guides and work area. Answers the copy's id, or "" when there is no such composition. */
   duplicateComp: (compId: string) => string
 }
 
@@ -82,6 +82,10 @@ function duplicateComp(compId: string): string {
   changeDocument((draft) => {
     insertAndShowComp(draft, copy, compId)
     copyScaleLinks(draft, copies.newIds)
+    const { guides, workAreas } = draft
+    if (guides[compId]) guides[copy.id] = copyRecord(guides[compId])
+    if (workAreas[compId]) workAreas[copy.id] = copyRecord(workAreas[compId])
+    mirrorWorkAreas(draft)
   })
   return copy.id
 }

@@ -104,7 +104,11 @@ it('takes an imported project in as a folder', () => {
 it('duplicates a composition whose layers name each other, and deletes one with the layers that show it', () => {
   actions.setLayersMatte(['child'], 'matte')
   actions.setTime(3)
+  actions.addGuide('comp', 'y', 20)
+  actions.setWorkArea('comp', { start: 1, end: 2 })
   const copy = actions.duplicateComp('comp')
+  const { guides, workAreas } = editorStore.getState()
+  expect([guides[copy], workAreas[copy]]).toEqual([guides['comp'], { start: 1, end: 2 }])
   expect([compNames(), project().activeCompId, editorStore.getState().currentTime]).toEqual([
     ['Comp 1', 'Comp 2'],
     copy,

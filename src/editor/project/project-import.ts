@@ -15,6 +15,7 @@ import { readProjectFile } from '../services/project-file/project-payload.ts'
 import { isProjectLoadCancelled } from '../services/project-file/version-gate.ts'
 import { tellWhatIsMissing } from '../services/session/open-project.ts'
 import { editorStore } from '../state/editor-store.ts'
+import { addFolderAncestors } from '../state/layers/folders.ts'
 import { copyLayersAsNew } from '../state/layers/layer-copies.ts'
 import { isAssetInUse } from '../state/layers/source-range.ts'
 import { runInUndoBatch } from '../state/undo-history.ts'
@@ -168,7 +169,10 @@ async function runImport(...[sequences, files, fps, projectId]: Run) {
 /** What was imported from the same contents before. Media that are missing get them back. */
 async function existingItem(key: string, byteSize: number, media: () => Promise<AssetMediaChange | null>) {
   const { compositions, folders = [], assets } = editorStore.getState().project
-  const known = [...compositions, ...folders].find(({ importKey }) => importKey === key)
+  // Whoever has deleted or moved all that a project brought, and imports it again, wants to have it.
+  const filled = addFolderAncestors(folders, new Set(compositions.flatMap(({ folderId }) => folderId ?? [])))
+  const items = [...compositions, ...folders.filter(({ id }) => filled.has(id))]
+  const known = items.find(({ importKey }) => importKey === key)
   if (known) return known.id
   const asset = await findAssetByImportKey(assets, key, byteSize)
   if (asset && !asset.objectUrl) applyReplacement(asset.id, await media())
@@ -262,6 +266,14 @@ function hasSameColors(...projects: readonly [Project, Project]): boolean {
   return isSameValue(imported, present)
 }
 
+/** Guides and work areas lie beside the compositions. */
+function bringView({ uiState }: Project, oldId: string, newId: string) {
+  const { addGuide, setWorkArea } = editorStore.getState()
+  for (const { axis, pos } of uiState?.guides?.[oldId] ?? []) addGuide(newId, axis, pos)
+  const area = uiState?.workAreas?.[oldId]
+  if (area) setWorkArea(newId, area)
+}
+
 async function importProject(file: File, key: string, batch: ImportBatch): Promise<string | null> {
   try {
     const options = { fileName: file.name, mode: 'import', filePath: await getFilePath(file) } as const
@@ -276,6 +288,7 @@ async function importProject(file: File, key: string, batch: ImportBatch): Promi
       const folderId = mergeProjectAsFolder(name, comps, assets, key, folders)
       // Their ids come from their contents, so the effects find them as they are.
       for (const lutFile of project.lutFiles ?? []) addLutFile(lutFile)
+      project.compositions.forEach(({ id }, index) => bringView(project, id, comps[index]!.id))
       return folderId
     })
   } catch (error) {

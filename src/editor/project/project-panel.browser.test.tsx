@@ -171,6 +171,23 @@ describe('the project panel', () => {
     expect(new Set(assets.map(({ objectUrl }) => objectUrl)).size).toBe(2)
   })
 
+  it('brings the guides and work areas of a project, and all of it again once it was deleted', async () => {
+    const area = { start: 1, end: 3 }
+    const { activeCompId } = store().project
+    store().addGuide(activeCompId, 'x', 40)
+    store().setWorkArea(activeCompId, area)
+    const file = new File([await encodeProjectFile(store().project)], 'campaign.qvel')
+    const imported = () => store().project.compositions.filter(({ folderId }) => folderId)
+    for (const _time of ['first', 'second']) {
+      await importFiles([file])
+      await importFiles([file])
+      expect(imported()).toHaveLength(1)
+      const { id } = imported()[0]!
+      expect([store().guides[id], store().workAreas[id]]).toMatchObject([[{ axis: 'x', pos: 40 }], area])
+      store().deleteComp(id)
+    }
+  })
+
   it('says what an imported project lacks, and when its colors were managed otherwise', async () => {
     endBlockingLoad()
     const { project } = store()

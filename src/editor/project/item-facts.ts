@@ -1,4 +1,5 @@
 import type { Asset, Composition } from '../../document/records/document-types.ts'
+import { baseNameOfPath } from '../../media/asset-store/desktop-paths.ts'
 import { formatShortDuration } from './project-items.ts'
 
 export interface StoredMediaFacts {
@@ -28,7 +29,7 @@ const TYPE_NAMES = { image: 'Image', audio: 'Audio', video: 'Video' }
 
 /** Only what is known. */
 export function assetFacts(asset: Asset, media: StoredMediaFacts | null, tags: AudioTags | null): Fact[] {
-  const { type, hdr, width, height, duration, sequence, hasAudio, objectUrl } = asset
+  const { type, hdr, width, height, duration, sequence, hasAudio, objectUrl, filePath } = asset
   const facts: [string, string | false | undefined][] = [
     ['Type', TYPE_NAMES[type]],
     ['Color', hdr && `HDR · ${hdr.bitDepth}-bit source · 32-bit processing`],
@@ -39,6 +40,7 @@ export function assetFacts(asset: Asset, media: StoredMediaFacts | null, tags: A
     ['Duration', duration !== undefined && `${duration.toFixed(2)}s`],
     ['Frame rate', sequence && `${sequence.fps} fps (sequence)`],
     ['Audio', type === 'video' && (hasAudio === false ? 'No audio track' : 'Contains audio')],
+    ['File', filePath && baseNameOfPath(filePath)],
     ['File size', media && formatFileSize(media.size)],
     ['Format', media?.mime],
     ['Status', !objectUrl && 'Offline (reimport file)'],

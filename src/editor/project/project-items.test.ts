@@ -36,7 +36,7 @@ function testProject(): Project {
   }
 }
 
-it('lists open folders with their contents, and finds everything by name, kind and size', () => {
+it('lists open folders with their contents, and finds everything by name, file, kind and size', () => {
   const project = testProject()
   const list = (open: string[], search = '') =>
     buildProjectItemList(project, (id) => open.includes(id), search).map(({ name, depth }) => `${depth} ${name}`)
@@ -48,6 +48,8 @@ it('lists open folders with their contents, and finds everything by name, kind a
   expect(list([], 'INNER')).toEqual(['0 inner'])
   expect(list([], '2.5s')).toEqual(['0 shot 10'])
   expect(list([], ' audio ')).toEqual(['0 Shot 9'])
+  project.assets[0]!.filePath = '/gold/packshot_green.mp4'
+  expect([list([], '_green'), list([], 'gold')]).toEqual([['0 shot 10'], []])
   project.assets[0]!.name = 'Jörg'.normalize('NFD')
   expect(list([], 'JÖRG')).toHaveLength(1)
 })

@@ -1,5 +1,6 @@
 import { compareNames } from '../../base/compare-names.ts'
 import type { Asset, Composition, Folder, Project } from '../../document/records/document-types.ts'
+import { baseNameOfPath } from '../../media/asset-store/desktop-paths.ts'
 import { folderAncestors } from '../state/layers/folders.ts'
 import {
   LABEL_COLOR_BY_NAME,
@@ -103,8 +104,10 @@ function searchTextOf(item: ProjectItem): string {
     const { fps } = item.record
     return `comp composition ${size} ${fps}fps ${fps} ${duration!.toFixed(1)}s`
   }
-  const { type, sequence, hasAudio } = item.record
+  const { type, sequence, hasAudio, filePath } = item.record
   const parts = [type, size]
+  // Its end, which tells versions apart, may be missing in the name.
+  if (filePath) parts.push(baseNameOfPath(filePath))
   if (duration !== undefined) parts.push(`${duration.toFixed(1)}s`)
   if (sequence) parts.push(`sequence ${sequence.fps}fps ${sequence.fps}`)
   if (hasAudio) parts.push('audio')

@@ -5,7 +5,6 @@ import type { Asset, Composition } from '../../document/records/document-types.t
 import { usePlaceBeside } from '../kit/place-beside.ts'
 import { useEditor } from '../kit/use-editor.ts'
 import { useStore } from '../kit/use-store.ts'
-import { editorStore } from '../state/editor-store.ts'
 import { readAssetMedia } from '../../media/asset-store/asset-media.ts'
 import { compThumbnail } from './comp-thumbnail.ts'
 import { FirstFrame } from './first-frame.tsx'
@@ -63,13 +62,14 @@ function Card({ name, picture, facts, x, y }: CardProps) {
 
 function CompositionCard({ comp, ...place }: { comp: Composition } & Place) {
   const [thumbnail, setThumbnail] = useState<string | null>(null)
+  const project = useEditor((state) => state.project)
   useEffect(() => {
     let isLatest = true
-    void compThumbnail(comp, editorStore.getState().project).then((url) => isLatest && setThumbnail(url))
+    void compThumbnail(comp, project).then((url) => isLatest && setThumbnail(url))
     return () => {
       isLatest = false
     }
-  }, [comp])
+  }, [comp, project])
   const picture = thumbnail ? <img src={thumbnail} alt="" /> : <Clapperboard aria-hidden />
   return <Card {...place} name={comp.name} picture={picture} facts={compositionFacts(comp)} />
 }

@@ -119,11 +119,13 @@ function uprightLayer(comp: Composition, layer: Layer, time: number): Layer {
   return { ...layer, parentId: null, parentTrackerId: null, parentTrackerId2: null, transform }
 }
 
-function nestedComps(project: Project, { props }: Layer, found = new Set<Composition>()): Set<Composition> {
-  const comp = props.type === 'precomp' ? findComp(project, props.precomp.compId) : null
-  if (!comp || found.has(comp)) return found
-  found.add(comp)
-  for (const layer of comp.layers) nestedComps(project, layer, found)
+function nestedComps(project: Project, layers: readonly Layer[], found = new Set<Composition>()): Set<Composition> {
+  for (const { props } of layers) {
+    const comp = props.type === 'precomp' ? findComp(project, props.precomp.compId) : null
+    if (!comp || found.has(comp)) continue
+    found.add(comp)
+    nestedComps(project, comp.layers, found)
+  }
   return found
 }
 
@@ -158,7 +160,7 @@ export function pictureKey(request: PictureRequest): unknown[] {
     project.lutFiles,
     (layer.type === 'text' || layer.type === 'precomp') && fontRegistryVersion(),
     followsOthers && comp.layers,
-    ...nestedComps(project, layer),
+    ...nestedComps(project, followsOthers ? comp.layers : [layer]),
   ]
 }
 

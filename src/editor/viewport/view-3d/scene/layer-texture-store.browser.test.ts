@@ -62,6 +62,8 @@ it('paints a layer anew only when what it shows has changed', async () => {
   expect(await paintedAfter(() => actions.setPropertyValue('shape', 'props.shape.fill', fill))).toEqual(['shape'])
   expect(await paintedAfter(() => actions.setTime(1))).toEqual(['nested'])
   expect(await paintedAfter(() => setInner({ ...inner, layers: [testLayer('solid', 'new')] }))).toEqual(['nested'])
+  await paintedAfter(() => actions.setLayersMatte(['shape'], 'nested'))
+  expect(await paintedAfter(() => setInner(inner))).toEqual(['shape', 'nested'])
 })
 
 it('tries an incomplete picture ever more seldom, gives up, and paints it when its source arrives', async () => {

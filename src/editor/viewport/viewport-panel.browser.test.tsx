@@ -1,5 +1,5 @@
 import { userEvent } from 'vitest/browser'
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { ContextMenuStore } from '../kit/context-menu/context-menu-store.ts'
 import { mount, mouse, unmount } from '../kit/testing/browser-input.ts'
 import { SmoothZoomStore } from '../kit/zoom/smooth-zoom-preference.ts'
@@ -66,6 +66,15 @@ describe('the view', () => {
     state().toggleRulers()
     changeDocumentWithoutUndo(({ project }) => Object.assign(project.compositions[0]!, { width: 100, height: 100 }))
     await vi.waitFor(() => expect(rounded(frame())).toEqual([116, 100, 100, 100]))
+  })
+
+  it('stays in the middle of a panel that grows, without animations too', async () => {
+    document.documentElement.dataset['reduceMotion'] = 'true'
+    onTestFinished(() => document.documentElement.removeAttribute('data-reduce-motion'))
+    resize(92, 88)
+    await vi.waitFor(() => expect(frame().width).toBe(80))
+    resize(812, 636)
+    await vi.waitFor(() => expect(rounded(frame())).toEqual([6, 100, 800, 400]))
   })
 
   it('zooms about the pointer, and back to the whole composition', async () => {

@@ -1,3 +1,4 @@
+import { printedOnKey } from '../kit/keyboard-layout.ts'
 import { isMacPlatform } from '../kit/platform.ts'
 
 /** "Mod+Alt+Shift+KeyZ": modifiers in this order, then a letter, a digit or the code of a physical key. */
@@ -45,6 +46,12 @@ const KEY_TEXTS: readonly (readonly [part: RegExp | string, text: string])[] = [
   [/^Delete$/, 'Del'],
 ]
 
+function keyText(token: string): string {
+  const printed = /^(Key|Digit)/.test(token) ? undefined : printedOnKey(token)
+  if (printed !== undefined) return printed === '-' ? '−' : printed
+  return KEY_TEXTS.reduce((text, [found, by]) => text.replace(found, by), token)
+}
+
 /** For menus and lists: "⌘⇧Z" on macOS, "Ctrl+⇧+Z" elsewhere. */
 export function formatBinding(binding: KeyBinding): string {
   const isMac = isMacPlatform()
@@ -54,8 +61,6 @@ export function formatBinding(binding: KeyBinding): string {
     ['Alt', isMac ? '⌥' : 'Alt'],
     ['Shift', '⇧'],
   ])
-  const texts = binding
-    .split('+')
-    .map((part) => modifiers.get(part) ?? KEY_TEXTS.reduce((text, [found, by]) => text.replace(found, by), part))
+  const texts = binding.split('+').map((part) => modifiers.get(part) ?? keyText(part))
   return texts.join(isMac ? '' : '+')
 }

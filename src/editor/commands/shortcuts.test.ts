@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { followKeyboardLayout } from '../kit/keyboard-layout.ts'
 import { bindingFromEvent, formatBinding } from './key-bindings.ts'
 import { SHORTCUT_COMMANDS } from './shortcut-commands.ts'
 
@@ -47,6 +48,18 @@ describe('a key press', () => {
     expect(texts()).toEqual(['Ctrl+⇧+Z', 'Alt+⇧+8', 'Numpad=', 'Del', 'Ctrl+Space', ''])
     onMac()
     expect(texts()).toEqual(['⌘⇧Z', '⌥⇧8', 'Numpad=', 'Del', '⌃Space', ''])
+  })
+
+  it('is shown as the keyboard is printed', async () => {
+    const german = new Map(Object.entries({ BracketLeft: 'ü', BracketRight: '+', Minus: 'ß', Slash: '-', KeyZ: 'y' }))
+    vi.stubGlobal('navigator', { platform: 'Linux', keyboard: { getLayoutMap: async () => german } })
+    vi.stubGlobal('window', new EventTarget())
+    const stop = followKeyboardLayout()
+    await vi.waitFor(() => expect(formatBinding('BracketLeft')).toBe('Ü'))
+    const bindings = ['Mod+BracketRight', 'Minus', 'Slash', 'Mod+KeyZ', 'PageUp']
+    expect(bindings.map(formatBinding)).toEqual(['Ctrl++', 'ß', '−', 'Ctrl+Z', 'PageUp'])
+    german.clear()
+    stop()
   })
 
   it('is a command by any of its bindings, also with Shift where that strengthens it', () => {

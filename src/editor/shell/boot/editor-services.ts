@@ -1,5 +1,6 @@
 import { serveMcpRequests } from '../../../mcp/serve-mcp-requests.ts'
 import { handleColorClipboardEvent, handleColorClipboardKeydown } from '../../kit/clipboard/color-clipboard.ts'
+import { followKeyboardLayout } from '../../kit/keyboard-layout.ts'
 import { initReducedMotion } from '../../kit/reduced-motion.ts'
 import { initSmoothZoomPreference } from '../../kit/zoom/smooth-zoom-preference.ts'
 import { installCommandDispatcher } from '../../commands/command-dispatcher.ts'
@@ -32,6 +33,7 @@ const SERVICES: readonly (() => () => void)[] = [
   installInputRescue,
   installPageGuards,
   initReducedMotion,
+  followKeyboardLayout,
   keepSnapping,
   initSmoothZoomPreference,
   keepInspectorMultiple,

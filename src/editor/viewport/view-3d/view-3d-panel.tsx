@@ -5,6 +5,7 @@ import { layerViewFrame } from '../../../document/layers/view-frames.ts'
 import type { CameraView } from '../../../document/records/geometry-types.ts'
 import type { Rect } from '../../../document/records/value-types.ts'
 import { openContextMenu } from '../../kit/context-menu/context-menu-store.ts'
+import { printedOnKey } from '../../kit/keyboard-layout.ts'
 import { useSpacePanHeld } from '../../kit/space-pan-state.ts'
 import { useEditor } from '../../kit/use-editor.ts'
 import { useStore } from '../../kit/use-store.ts'
@@ -141,6 +142,9 @@ function CameraFrameOverlay({ frame: { x, y, w, h }, size, color }: { frame: Rec
   )
 }
 
+/** On the keys that lie where an American keyboard has these letters, as walking goes by their place. */
+const lettersAt = (...letters: string[]) => letters.map((letter) => printedOnKey(`Key${letter}`) ?? letter)
+
 /** What a walk or a transform by keys tells the user. While any gesture runs, Escape is its key. */
 function GestureHints({ view }: { view: View3D }) {
   const transform = useStore(view.state, (state) => state.transform)
@@ -165,8 +169,8 @@ function GestureHints({ view }: { view: View3D }) {
       )}
       {isWalking && (
         <p className={styles.walkHint}>
-          Walk: <kbd>WASD</kbd> move, <kbd>Q/E</kbd> down/up, <kbd>Shift</kbd> fast, <kbd>Alt</kbd> slow, wheel speed ·
-          LMB/Enter confirm, RMB/Esc cancel
+          Walk: <kbd>{lettersAt('W', 'A', 'S', 'D').join('')}</kbd> move, <kbd>{lettersAt('Q', 'E').join('/')}</kbd>{' '}
+          down/up, <kbd>Shift</kbd> fast, <kbd>Alt</kbd> slow, wheel speed · LMB/Enter confirm, RMB/Esc cancel
         </p>
       )}
     </div>

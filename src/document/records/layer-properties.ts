@@ -138,7 +138,7 @@ export const LAYER_PROPERTIES: readonly LayerProperty[] = [
       isOn: ({ type }) => type !== 'camera',
     }),
     property('blendMode', 'Blend Mode', {
-      help: 'How the layer’s colours mix with those of the layers below.',
+      help: 'How the layer’s colors mix with those of the layers below.',
       isStepped: true,
       reset: 'normal',
       isOn: ({ type }) => type !== 'camera' && type !== 'audio',

@@ -24,7 +24,7 @@ export const GLOBAL_TOOLTIP_ROWS: readonly (readonly [label: string, text: strin
   ['Anchor point tool', 'Move the point around which a layer rotates and scales.'],
   ['Shape tool, hold to choose a shape', 'Drag in the viewport to draw a new shape layer or a mask.'],
   ['Pen tool', 'Click to add path points and drag to create curved segments.'],
-  ['Type tool, drag to draw a text box', 'Click to type a line of text or drag to set the width of a text box.'],
+  ['Type tool, drag to draw a text box', 'Drag in the viewport to draw a text box, or click a text to edit it.'],
   [
     'Puppet Pin tool (P), click a layer to add deform pins',
     'Click a layer to add pins that bend and deform its artwork.',
@@ -122,7 +122,7 @@ export const GLOBAL_TOOLTIP_ROWS: readonly (readonly [label: string, text: strin
   ['Zoom out timeline', 'Show a longer part of the composition.'],
   ['Zoom in timeline', 'Show a shorter part of the composition in more detail.'],
   ['Timeline zoom', 'Choose how much time fits into the timeline.'],
-  ['Current frame', 'Enter a frame number to move the playhead there.'],
+  ['Current frame', 'The number of the frame at the playhead, counted from 0.'],
   ['Current timecode', 'Enter a time to move the playhead there.'],
   ['Playhead', 'Drag to see the composition at another time.'],
   ['Play', 'Play the composition from the playhead.'],
@@ -472,7 +472,7 @@ export const GLOBAL_TOOLTIP_ROWS: readonly (readonly [label: string, text: strin
     'Drag to adjust this panel boundary or double-click to restore its default size.',
   ],
   ['Timeline horizontal scroll', 'Drag to see an earlier or later part, or drag the ends to zoom.'],
-  ['Composition duration', 'Set how long the composition lasts.'],
+  ['Composition duration', 'How long the composition lasts.'],
   ['3D Gizmo settings', 'Choose which handles the 3D gizmo shows and how its axes lie.'],
 
   // Import dialogs
@@ -495,7 +495,7 @@ export const GLOBAL_TOOLTIP_ROWS: readonly (readonly [label: string, text: strin
   ['Editor text and icon brightness', 'Make text and icons stand out more or less.'],
   ['Brightness of the gaps between panels', 'Make the spaces around panels lighter or darker.'],
   ['Surface tone (negative is warmer, positive is cooler)', 'Give the grays of the interface a warm or cool tint.'],
-  ['Restore the built-in layer colors', 'Give every layer type its original label color.'],
+  ['Restore the built-in layer colors', 'Let new shapes, solids and texts start with their original colors again.'],
   ['Pack the open project and use it as the startup project', 'Start every new project from a copy of this one.'],
   ['Right-click: Rename / Copy / Remove', 'Click to use this item or right-click to manage it.'],
 

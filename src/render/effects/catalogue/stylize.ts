@@ -341,9 +341,9 @@ export const STYLIZE_EFFECTS: readonly EffectRecord[] = [
           'Bends the layer as a lens would. Positive values shrink its corners inward, negative values pull them out.',
       }),
       checkbox('repeatEdge', 'Repeat Edge Pixels'),
-      color('color1', 'Color 1', [1, 0, 0], { tooltip: 'Sets the color at the outer end of the spread.' }),
+      color('color1', 'Color 1', [1, 0, 0], { tooltip: 'Sets the color at the inner end of the spread.' }),
       color('color2', 'Color 2', [0, 1, 0], { tooltip: 'Sets the color in the middle of the spread.' }),
-      color('color3', 'Color 3', [0, 0, 1], { tooltip: 'Sets the color at the inner end of the spread.' }),
+      color('color3', 'Color 3', [0, 0, 1], { tooltip: 'Sets the color at the outer end of the spread.' }),
     ],
     passes: [DISPERSION_PASS],
   },
@@ -410,7 +410,10 @@ export const STYLIZE_EFFECTS: readonly EffectRecord[] = [
         tooltip: 'Sets how steep the bevel is. Higher values give stronger light and shadow.',
       }),
       number('soften', 'Soften', 0, [0, 50, 0.5], { tooltip: 'Softens light and shadow on the bevel, in pixels.' }),
-      number('azimuth', 'Azimuth', 135, [-360, 360, 1], { tooltip: 'Sets the direction from which the light comes.' }),
+      number('azimuth', 'Azimuth', 135, [-360, 360, 1], {
+        tooltip:
+          'Sets the direction from which the light comes. At 0°, it comes from the left; at -45°, from the upper left.',
+      }),
       number('elevation', 'Elevation', 45, [0, 90, 1], {
         tooltip: 'Sets how high the light stands. At 90, it comes straight from the front.',
       }),

@@ -44,7 +44,6 @@ export interface NumberFieldProps extends NumberRules {
   perPixel?: number
   /** With Shift, drags and arrow keys go to multiples of this. */
   snapDrag?: number
-  unit?: string
   animated?: boolean
   hasModifiers?: boolean
   /** The colour of the property's curve in the graph editor. */

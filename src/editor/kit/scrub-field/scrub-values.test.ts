@@ -6,6 +6,7 @@ import {
   displayText,
   editText,
   normalizeScrubValue,
+  parseScrubInput,
   scrubArrowValue,
   scrubDragValue,
 } from './scrub-values.ts'
@@ -29,6 +30,14 @@ describe('typed calculations', () => {
     'refuses %.20j',
     (text) => expect(evaluateArithmetic(text)).toBeNull(),
   )
+})
+
+it('takes a number with the unit that its field shows', () => {
+  const typed = (text: string, unit?: string) => parseScrubInput(text, { unit })
+  expect([typed('50%', '%'), typed('1920 / 2 PX ', 'px'), typed('2gb', ' GB'), typed('7', '°')]).toEqual([
+    50, 960, 2, 7,
+  ])
+  expect([typed('50%', 'px'), typed('50%'), typed('%', '%')]).toEqual([null, null, null])
 })
 
 it('clamps, then rounds as the kind of field asks', () => {

@@ -16,6 +16,8 @@ export interface NumberRules {
   precision?: number
   /** Shows and reads "h:mm:ss:ff" at this frame rate. */
   timecodeFps?: number
+  /** Shown behind the number, where it may also be typed. */
+  unit?: string
   formatValue?: (value: number) => string
   formatEdit?: (value: number) => string
 }
@@ -93,6 +95,9 @@ export function editText(value: number, rules: NumberRules): string {
 }
 
 /** Null when the text is no number. */
-export function parseScrubInput(text: string, { timecodeFps }: NumberRules): number | null {
-  return timecodeFps === undefined ? evaluateArithmetic(text) : parseTimecode(text, timecodeFps)
+export function parseScrubInput(text: string, { timecodeFps, unit = '' }: NumberRules): number | null {
+  if (timecodeFps !== undefined) return parseTimecode(text, timecodeFps)
+  const [typed, own] = [text.trim(), unit.trim()]
+  const hasUnit = own !== '' && typed.toLowerCase().endsWith(own.toLowerCase())
+  return evaluateArithmetic(hasUnit ? typed.slice(0, -own.length) : text)
 }

@@ -1,22 +1,26 @@
-import type { Layer } from '../../../../document/records/layer-types.ts'
 import type { Project } from '../../../../document/records/document-types.ts'
+import type { EffectInstance, Layer } from '../../../../document/records/layer-types.ts'
 import { isCameraLayer } from '../../../../document/records/three-d-switch.ts'
 import { getActiveComp } from '../../../state/document-lookups.ts'
 
-/** The project with the picture that one of a layer's effects gets: without that effect and all that comes after it. */
-export function projectBeforeEffect(project: Project, layerId: string, effectId: string): Project {
+/**
+ * The project with the picture that an effect gets: without that effect and all that comes after it. On the other
+ * layers given, the first effect of its kind is edited together with it.
+ */
+export function projectBeforeEffect(
+  project: Project,
+  layerIds: readonly string[],
+  { id, effectId }: EffectInstance,
+): Project {
   const active = getActiveComp(project)
-  const place = active?.layers.findIndex(({ id }) => id === layerId) ?? -1
-  if (!active || place < 0) return project
-  const layers = active.layers.map((layer, index): Layer => {
-    if (index > place || isCameraLayer(layer)) return layer
-    if (index < place) return { ...layer, visible: false }
-    const effects = layer.effects.slice(
-      0,
-      layer.effects.findIndex(({ id }) => id === effectId),
-    )
-    return { ...layer, effects }
+  const top = active?.layers.findIndex((layer) => layerIds.includes(layer.id))
+  const layers = active?.layers.map((layer, index): Layer => {
+    if (index < top! && !isCameraLayer(layer)) return { ...layer, visible: false }
+    if (!layerIds.includes(layer.id)) return layer
+    const { effects } = layer
+    const edited = effects.find((effect) => effect.id === id) ?? effects.find((effect) => effect.effectId === effectId)
+    return edited ? { ...layer, effects: effects.slice(0, effects.indexOf(edited)) } : layer
   })
-  const compositions = project.compositions.map((comp) => (comp === active ? { ...comp, layers } : comp))
+  const compositions = project.compositions.map((comp) => (comp === active && layers ? { ...comp, layers } : comp))
   return { ...project, compositions }
 }

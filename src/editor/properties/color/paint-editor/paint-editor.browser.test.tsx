@@ -117,15 +117,21 @@ it('makes a gradient of the colour of an effect', async () => {
 it('picks the colour that a key is to remove from the picture as it was before the key', async () => {
   const screen = { r: 0.2, g: 0.6, b: 0.2, a: 1 }
   const film = store().addLayer('solid', { defaultFill: screen })!
-  store().addEffect(film, 'chroma-key', defaultEffectParams(EffectRegistry.get('chroma-key')!))
+  // The other shot, which isn't in the picture at that time, is keyed together with it.
+  const later = store().addLayer('solid')!
+  store().moveLayersInTime([{ id: later, targetIn: 5 }])
+  for (const id of [film, later]) {
+    store().addEffect(id, 'chroma-key', defaultEffectParams(EffectRegistry.get('chroma-key')!))
+  }
   store().addEffect(store().addLayer('shape', { adjustment: true })!, 'invert', {})
   const { gl } = passBench()
   setEyedropperHook(async (_x, _y, project = store().project) => {
     const color = await sampleCompositionColor({ engine: sharedEngine(gl), gl, project }, 0, 0.1, 0.5, 0.5)
     return color && { ...color, a: 1 }
   })
-  const [{ id }] = layerOf(film).effects as [EffectInstance]
-  store().openEffectColorEditor(film, `effects.${id}.keyColor`, 'Key Color')
+  store().selectLayers([film, later])
+  const [{ id }] = layerOf(later).effects as [EffectInstance]
+  store().openEffectColorEditor(later, `effects.${id}.keyColor`, 'Key Color')
   await vi.waitFor(() => expect(named('Pick color from screen')).toBeTruthy())
   await mouse.click(named('Pick color from screen'))
   await vi.waitFor(() => expect(document.querySelector('[data-color-eyedropper-overlay]')).toBeTruthy())

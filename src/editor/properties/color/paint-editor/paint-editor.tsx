@@ -187,7 +187,10 @@ function EffectColor({ layer, target }: { layer: Layer; target: EffectTarget }) 
   const color = stop?.color ?? (isColor(value) ? value : WHITE)
   const { instance, param } = findEffectParam(layer, effectPath) ?? {}
   const hasAlpha = stops !== null || param?.colorAlpha === true
-  const beforeEffect = () => projectBeforeEffect(editorStore.getState().project, layer.id, instance!.id)
+  const beforeEffect = () => {
+    const { project, selectedLayerIds } = editorStore.getState()
+    return projectBeforeEffect(project, [layer.id, ...selectedLayerIds], instance!)
+  }
   return (
     <PaintWindow title={effectTitle(layer, target)}>
       <ColorPicker

@@ -38,7 +38,7 @@ export interface GlyphRun {
   style: ResolvedTextStyle
   dir: TextDirection
   /** Fills in place of the style's own fill. */
-  fill?: string | undefined
+  fill?: string | CanvasGradient | undefined
 }
 
 function selectFont(canvas: TextCanvas, run: GlyphRun, boost: number): void {

@@ -1,28 +1,20 @@
-import { toCssRgba } from '../../../document/color/color-conversions.ts'
-import type { Color } from '../../../document/records/value-types.ts'
 import type { CharTransform } from '../../../document/text/char-transform.ts'
 import { drawBlurred, type DrawGlyphs } from './blurred-glyphs.ts'
 import { effectiveFontSize, trackingPx } from './character-styles.ts'
 import { type GlyphRun, LEAST_TILT, tiltCanvas, type TextDrawing } from './draw-glyphs.ts'
 import { measureGlyphs } from './glyph-metrics.ts'
-import type { ResolvedTextStyle, TextCanvas } from './text-types.ts'
+import type { TextCanvas } from './text-types.ts'
 
 /** The run with the font axes and the fill that the transform gives it. */
 export function withTransformedStyle(
-  { geometry }: TextDrawing,
+  { geometry, paints }: TextDrawing,
   run: GlyphRun,
   transform: CharTransform | null,
 ): GlyphRun {
   if (!transform) return run
-  const style = geometry.styles.movedBy(run.style, transform.axisDelta)
-  return { ...run, style, fill: mixedFill(run.style, transform) }
-}
-
-function mixedFill({ fill }: ResolvedTextStyle, { fill: target, fillMix = 0 }: CharTransform): string | undefined {
-  const mix = Math.min(1, Math.max(0, fillMix))
-  if (!target || mix === 0) return undefined
-  const channel = (key: keyof Color) => fill[key] + (target[key] - fill[key]) * mix
-  return toCssRgba(mix === 1 ? target : { r: channel('r'), g: channel('g'), b: channel('b'), a: channel('a') })
+  const { axisDelta, fill, fillMix = 0 } = transform
+  const style = geometry.styles.movedBy(run.style, axisDelta)
+  return { ...run, style, fill: fill && fillMix > 0 ? paints.fillToward(run.style, fill, fillMix) : undefined }
 }
 
 /** Draws with the canvas moved, turned, scaled and blurred as the transform says, about a pivot of the run. */

@@ -300,6 +300,20 @@ describe('drawn text', () => {
     expect(opaque).toEqual([128, 0, 128, 255])
   })
 
+  it.each<[string, Partial<TextLayoutInput>]>([
+    ['with a gradient', { fillPaint: { type: 'linear', stops: [red, blue].map((color, pos) => ({ pos, color })) } }],
+    ['of outlines alone', { fillPaint: { type: 'none' }, styleRuns: [run(0, 1, { strokeWidth: 2 })] }],
+  ])('comes from another colour to its own without a jump: %s', (_, members) => {
+    const middleAt = (fillMix: number) => {
+      const transform = { tx: 0, ty: 0, sx: 1, sy: 1, rot: 0, blur: 0, fill: { r: 0, g: 1, b: 0, a: 1 }, fillMix }
+      const { width, height, pixel } = draw(text('■', { ...members, charTransforms: [transform] }))
+      const [r, g, b, alpha] = pixel(width / 2, height / 2) as [number, number, number, number]
+      return [r, g, b, 255].map((value) => (value * alpha) / 255)
+    }
+    expect(middleAt(1)).toEqual([0, 255, 0, 255])
+    expect(middleAt(0.004)).toEqual(middleAt(0).map((value) => expect.closeTo(value, -1)))
+  })
+
   it.each([
     ['plain', {}],
     ['outlined', { strokeWidth: 3, strokeColor: blue }],

@@ -1,3 +1,5 @@
+import { toCssRgba } from '../../../document/color/color-conversions.ts'
+import { bakeGradientStops } from '../../../document/color/gradients.ts'
 import { isGradientPaint } from '../../../document/records/value-predicates.ts'
 import type { Color, Paint, Rect } from '../../../document/records/value-types.ts'
 import { paintFillStyle } from '../raster/canvas-paint.ts'
@@ -13,6 +15,11 @@ interface Ink {
 }
 
 const WHITE = { r: 1, g: 1, b: 1, a: 1 }
+
+function mixColors(from: Color, to: Color, mix: number): Color {
+  const channel = (key: keyof Color) => from[key] + (to[key] - from[key]) * mix
+  return { r: channel('r'), g: channel('g'), b: channel('b'), a: channel('a') }
+}
 
 /** How the styles of one drawing are filled and stroked; null draws nothing. */
 export class TextPaints {
@@ -57,6 +64,18 @@ export class TextPaints {
 
   fillOf(style: ResolvedTextStyle): CanvasStyle {
     return this.#styleOf(this.#fillInk(style))
+  }
+
+  /** The style's fill on its way to a colour, all of it with a mix of 1. Letters without a fill get one gradually. */
+  fillToward(style: ResolvedTextStyle, target: Color, mix: number): string | CanvasGradient {
+    if (mix >= 1) return toCssRgba(target)
+    const { paint, color } = this.#fillInk(style)
+    if (!isGradientPaint(paint ?? undefined)) {
+      return toCssRgba(mixColors(paint?.type === 'none' ? { ...target, a: 0 } : color, target, mix))
+    }
+    const stops = bakeGradientStops(paint!.stops ?? [])
+    const mixed = { ...paint!, stops: stops.map((stop) => ({ ...stop, color: mixColors(stop.color, target, mix) })) }
+    return this.#make(mixed, color) ?? 'transparent'
   }
 
   /** Whether nothing shows through the style's fill. */

@@ -8,6 +8,7 @@ import { changeDocument, changeDocumentWithoutUndo } from '../document-commit.ts
 import { findActiveLayer, findLayer, getActiveComp } from '../document-lookups.ts'
 import type { EditorStoreState, KeyframeRef } from '../editor-store-types.ts'
 import { limitCurve, limitedKeyframes } from '../properties/keyframe-limits.ts'
+import { coveredKeyframes } from '../properties/keyframe-merge.ts'
 import { deselectKeyframes, groupByProperty, itemsByProperty } from '../properties/keyframe-refs.ts'
 import { getPropertyAtPath, KEY_TIME_TOLERANCE, sortKeyframes, keyedTextOf } from '../properties/property-access.ts'
 import { hasFiniteNumbers, writeValue } from '../properties/value-edits.ts'
@@ -47,8 +48,8 @@ interface KeyframeTimeActions {
   /** Moved keyframes of a property stay on frames of their own. */
   setKeyframeTimes: (moves: readonly KeyframeMove[]) => void
   setKeyframeValues: (changes: readonly KeyframeValueChange[]) => void
-  /** Ends a drag, as part of its undo batch: removes what the given keyframes were dropped on. */
-  resolveKeyframeOverlaps: (moved: readonly KeyframeRef[]) => void
+  /** Ends a drag, as part of its undo batch: removes what the given keyframes were dropped on, or within `reach` of. */
+  resolveKeyframeOverlaps: (moved: readonly KeyframeRef[], reach?: number) => void
   reverseKeyframeTimes: (refs: readonly KeyframeRef[]) => void
 }
 
@@ -190,31 +191,15 @@ function setKeyframeValues(changes: readonly KeyframeValueChange[]) {
   })
 }
 
-/** Whether a neighbour that fulfils the condition stands at the same time. */
-function hasTwin(keyframes: readonly Keyframe[], index: number, isMeant: (id: string) => boolean, steps: number[]) {
-  const { time } = keyframes[index]!
-  return steps.some((step) => {
-    for (let other = index + step; keyframes[other]; other += step) {
-      if (Math.abs(keyframes[other]!.time - time) > KEY_TIME_TOLERANCE) return false
-      if (isMeant(keyframes[other]!.id)) return true
-    }
-    return false
-  })
-}
-
-function resolveKeyframeOverlaps(moved: readonly KeyframeRef[]) {
+function resolveKeyframeOverlaps(moved: readonly KeyframeRef[], reach?: number) {
   changeDocumentWithoutUndo((draft) => {
     const removed = new KeyframeSet()
     for (const { layerId, path, ids } of groupByProperty(moved)) {
-      const isMoved = (id: string) => ids.has(id)
       const layer = findActiveLayer(draft.project, layerId)
       const property = layer && getPropertyAtPath(layer, path)
       if (!property) continue
       const keyframes = plainRecord(property.keyframes)
-      // Of moved keyframes that meet, the last one stays.
-      const covered = keyframes.filter(({ id }, index) =>
-        hasTwin(keyframes, index, isMoved, isMoved(id) ? [1] : [-1, 1]),
-      )
+      const covered = coveredKeyframes(keyframes, ids, reach)
       if (covered.length === 0) continue
       for (const { id } of covered) removed.add({ layerId, path, kfId: id })
       property.keyframes = keyframes.filter((key) => !covered.includes(key))

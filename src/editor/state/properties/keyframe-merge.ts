@@ -6,14 +6,41 @@ import { copyRecord, plainRecord } from '../working-copy.ts'
 import { KEY_TIME_TOLERANCE, keyedTextOf } from './property-access.ts'
 import { halfFrame } from './shown-keyframe.ts'
 
+/** How near keyframes are that their row shows on one frame. */
+export const frameReach = () => Math.max(KEY_TIME_TOLERANCE, halfFrame() - KEY_TIME_TOLERANCE)
+
 /** Without those that are shown on the same frames as the added ones. */
 function withoutTwins(present: readonly Keyframe[], added: readonly Keyframe[]): Keyframe[] {
-  const reach = Math.max(KEY_TIME_TOLERANCE, halfFrame() - KEY_TIME_TOLERANCE)
+  const reach = frameReach()
   let next = 0
   return present.filter(({ time }) => {
     while (next < added.length && added[next]!.time < time - reach) next++
     return !(added[next] && added[next]!.time <= time + reach)
   })
+}
+
+/**
+ * The keyframes that give way to moved ones of their property: others at the same times, or within `reach` of them, and
+ * all but the last of moved ones that meet.
+ */
+export function coveredKeyframes(
+  keyframes: readonly Keyframe[],
+  movedIds: ReadonlySet<string>,
+  reach = KEY_TIME_TOLERANCE,
+): Keyframe[] {
+  function hasMovedBeside(index: number, step: 1 | -1, distance: number): boolean {
+    const { time } = keyframes[index]!
+    for (let other = index + step; keyframes[other]; other += step) {
+      if (Math.abs(keyframes[other]!.time - time) > distance) return false
+      if (movedIds.has(keyframes[other]!.id)) return true
+    }
+    return false
+  }
+  return keyframes.filter(({ id }, index) =>
+    movedIds.has(id)
+      ? hasMovedBeside(index, 1, KEY_TIME_TOLERANCE)
+      : hasMovedBeside(index, -1, reach) || hasMovedBeside(index, 1, reach),
+  )
 }
 
 interface KeyframeCopy {

@@ -7,6 +7,7 @@ import { getPropertyAtPath } from '../../state/properties/property-access.ts'
 import { keyTimesOnFrames, roundToFrame } from '../../state/time-functions.ts'
 import { collectSnapTimes, nearestSnapDelta, SNAP_DISTANCE } from '../snap-times.ts'
 import { isSameKeyframe, KeyframeSet } from '../../state/properties/keyframe-set.ts'
+import { frameReach } from '../../state/properties/keyframe-merge.ts'
 import { keyframeKey } from '../../state/selection-records.ts'
 import { replacedKeyframes } from './replaced-keyframes.ts'
 
@@ -123,10 +124,14 @@ export function createKeyframeDrag(pressed: KeyframeRef, { scales, copies, membe
     else store().setKeyframeTimes(moves)
   }
 
+  /** Where nothing has moved in time, nothing is replaced that lies between the frames. */
+  const reach = () => (last.some(({ time }, index) => time !== starts[index]!.time) ? frameReach() : undefined)
+  const replaced = () => replacedKeyframes(starts, reach())
+
   /** Keeps the times reached, unless that would lose a keyframe that nobody dragged. */
   function cancel() {
     if (scale) return store().previewKeyframeScale(scale.capture, [])
-    if (replacedKeyframes(starts).size === 0) return
+    if (replaced().size === 0) return
     if (!originals) return store().setKeyframeTimes(starts)
     store().removeKeyframes(starts)
     store().selectKeyframes(originals)
@@ -135,10 +140,10 @@ export function createKeyframeDrag(pressed: KeyframeRef, { scales, copies, membe
   return {
     start,
     apply,
-    /** What moves: the copies where there are any. */
-    dragged: (): readonly KeyframeRef[] => starts,
+    /** What would go if the drag ended here. */
+    replaced,
     /** What moves in place of a keyframe. */
     movingFor: (ref: KeyframeRef) => copyOf.get(keyframeKey(ref)) ?? ref,
-    end: (isCancelled: boolean) => (isCancelled ? cancel() : store().resolveKeyframeOverlaps(starts)),
+    end: (isCancelled: boolean) => (isCancelled ? cancel() : store().resolveKeyframeOverlaps(starts, reach())),
   }
 }

@@ -78,6 +78,20 @@ describe('keyframes in the timeline', () => {
     expect([times(), keysOf()[1]!.value]).toEqual([[1, 2], 30])
   })
 
+  it('replace one that lies between two frames where its row shows it, but none before they have moved', async () => {
+    actions.addOrUpdateKeyframe('a', OPACITY, 2.99, 5)
+    await dragKey(2, 3)
+    expect(times()).toEqual([0, 1, 3])
+    actions.addOrUpdateKeyframe('a', OPACITY, 2.99, 5)
+    store().selectKeyframes(refs(3))
+    await mouse.moveTo(keyAt(3))
+    await mouse.press()
+    await mouse.moveTo(keyAt(3.5))
+    await mouse.moveTo(keyAt(3))
+    await mouse.release()
+    expect(times()).toEqual([0, 1, 2.99, 3])
+  })
+
   it('keep their distances where there are more of them than frames', async () => {
     for (const time of [2.02, 2.04]) actions.addOrUpdateKeyframe('a', OPACITY, time, 0)
     store().selectKeyframes(refs(0, 1, 2, 3, 4))

@@ -104,13 +104,13 @@ class BoxDrag implements GraphDrag {
       else store().setKeyframeValues(moves)
       if (this.#anchors.length > 0) store().restoreKeyframeHandleAnchors(this.#anchors)
     })
-    this.#view.marks.set({ replaced: replacedKeyframes(this.#moving?.dragged() ?? moves) })
+    this.#view.marks.set({ replaced: this.#moving?.replaced() ?? replacedKeyframes(moves) })
   }
 
   end({ hasMoved, isCancelled }: { hasMoved: boolean; isCancelled: boolean }): void {
     if (!hasMoved) return
-    if (!isCancelled)
-      return store().resolveKeyframeOverlaps(this.#moving?.dragged() ?? this.#members.map(({ ref }) => ref))
+    if (!isCancelled && this.#moving) return this.#moving.end(false)
+    if (!isCancelled) return store().resolveKeyframeOverlaps(this.#members.map(({ ref }) => ref))
     store().revertBatch()
     store().selectKeyframes(this.#selection)
   }

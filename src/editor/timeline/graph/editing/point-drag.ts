@@ -18,7 +18,6 @@ import { type DrawnPoint, refOf, selectedIdsIn } from '../view/graph-points.ts'
 import type { GraphView } from '../view/graph-view.ts'
 import { originalChannel } from '../view/normalized-series.ts'
 import type { GraphDrag, GraphMove } from './graph-drag.ts'
-import { replacedKeyframes } from '../../keyframes/replaced-keyframes.ts'
 import { convertPoints, keyframesAt } from './tangent-edits.ts'
 import { isKeyframeSelected, isSameKeyframe } from '../../../state/properties/keyframe-set.ts'
 
@@ -128,7 +127,7 @@ class PointDrag implements GraphDrag {
     const pressed = this.#moving!.movingFor(refOf(series, start))
     const key = keyframesAt(series.target).find((each) => isSameKeyframe(refOf(series, each), pressed))
     if (!key) return
-    const replaced = replacedKeyframes(this.#moving!.dragged())
+    const replaced = this.#moving!.replaced()
     const count = replaced.size
     const names = [
       ...(this.#view.store.get().series.length > 1 ? [series.label] : []),

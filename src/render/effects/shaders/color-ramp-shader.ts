@@ -1,46 +1,57 @@
 import { clamp } from '../../../base/clamp.ts'
 import { GRADIENT_MIX_GLSL, gradientColorAt, gradientModeCode } from '../../../document/color/gradients.ts'
 import type { EffectPass } from '../../../document/effects/effect-types.ts'
-import type { Gradient, GradientStop, PropertyValue } from '../../../document/records/value-types.ts'
+import type { Color, Gradient, GradientStop, PropertyValue } from '../../../document/records/value-types.ts'
 import { asNumber } from '../catalogue/param-values.ts'
 import { colorPass, isBlendedAway } from './color-passes.ts'
 import { packUniforms } from './pass-conventions.ts'
 
 // Color Ramp: the lightness of a pixel picks its colour from a gradient.
 
-// Six stops as position, red, green, blue in 0, 4, 12, 16, 24 and 28; a position of 2 ends them. Slot 0 also carries
-// the extension in fours and the gradient's mode in sixteens. 20 smoothness, 21 how much of the original shows,
+// Six stops as position, red, green, blue in 0, 4, 12, 16, 24 and 28; a position of 2 ends them. In a longer ramp, two
+// stops share these four: each has its position and its colour in one number. Slot 0 also carries the extension in fours
+// and the gradient's mode in sixteens. 20 smoothness, 21 how much of the original shows,
 // 22 offset, 23 repetitions, all in percent.
 const GRADIENT_MAP_FRAG = `${GRADIENT_MIX_GLSL}
-vec4 stops[6];
+vec4 slots[6];
+bool isLong;
+vec4 stopAt(int stop) {
+  if (!isLong) return slots[stop];
+  vec4 pair = slots[stop >> 1];
+  vec2 own = (stop & 1) == 0 ? pair.xy : pair.zw;
+  float colour = -1.0 - own.y;
+  return vec4(own.x, vec3(floor(colour / 65536.0), mod(floor(colour / 256.0), 256.0), mod(colour, 256.0)) / 255.0);
+}
 vec3 beyond(vec4 from, vec4 to, vec4 edge, float t) {
   return edge.yzw + (t - edge.x) * (to.yzw - from.yzw) / (to.x - from.x);
 }
 vec3 rampAt(float t, int count, float smoothness, float mode, bool goesOn) {
-  vec4 first = stops[0];
-  vec4 last = stops[count - 1];
+  vec4 first = stopAt(0);
+  vec4 last = stopAt(count - 1);
   bool slopes = goesOn && count > 1 && smoothness > 0.0;
   if (t <= first.x) {
-    return slopes && stops[1].x - first.x > 1e-6 ? beyond(first, stops[1], first, t) : first.yzw;
+    return slopes && stopAt(1).x - first.x > 1e-6 ? beyond(first, stopAt(1), first, t) : first.yzw;
   }
   if (t >= last.x) {
-    return slopes && last.x - stops[count - 2].x > 1e-6 ? beyond(stops[count - 2], last, last, t) : last.yzw;
+    return slopes && last.x - stopAt(count - 2).x > 1e-6 ? beyond(stopAt(count - 2), last, last, t) : last.yzw;
   }
   int k = 0;
-  while (k < count - 2 && stops[k + 1].x < t) k++;
-  float width = stops[k + 1].x - stops[k].x;
-  float f = width < 1e-6 ? 0.0 : (t - stops[k].x) / width;
+  while (k < count - 2 && stopAt(k + 1).x < t) k++;
+  float width = stopAt(k + 1).x - stopAt(k).x;
+  float f = width < 1e-6 ? 0.0 : (t - stopAt(k).x) / width;
   f = smoothness < 1e-4 ? step(0.5, f) : clamp((f - 0.5) / smoothness + 0.5, 0.0, 1.0);
-  return gradientMix(vec4(stops[k].yzw, 1.0), vec4(stops[k + 1].yzw, 1.0), f, mode).rgb;
+  return gradientMix(vec4(stopAt(k).yzw, 1.0), vec4(stopAt(k + 1).yzw, 1.0), f, mode).rgb;
 }
 void main() {
   vec4 c = texelHere();
-  stops = vec4[6](U_M0, U_M1, U_COLOR1, U_COLOR2, U_PARAMS1, U_PARAMS2);
-  stops[0].x = mod(U_M0.x, 4.0);
+  slots = vec4[6](U_M0, U_M1, U_COLOR1, U_COLOR2, U_PARAMS1, U_PARAMS2);
+  slots[0].x = mod(U_M0.x, 4.0);
+  isLong = U_M0.y <= -1.0;
   float extension = mod(floor(U_M0.x / 4.0), 4.0);
   float mode = floor(U_M0.x / 16.0);
   int count = 0;
-  while (count < 6 && stops[count].x < 1.5) count++;
+  int most = isLong ? 12 : 6;
+  while (count < most && stopAt(count).x < 1.5) count++;
 
   float t = luma601(limited(c.rgb)) * U_PARAMS0.w * 0.01 + U_PARAMS0.z * 0.01;
   bool goesOn = extension > 2.5;
@@ -67,8 +78,14 @@ const BLACK_TO_WHITE: Gradient = [
   { pos: 1, color: { r: 1, g: 1, b: 1, a: 1 } },
 ]
 
-/** At most six stops in order, the inner ones of a longer ramp spread evenly; and how colours between them are made. */
-export function limitRampStops(value: PropertyValue | undefined): { stops: Gradient; mode: number } {
+/** Red, green and blue as bytes in the 24 bits of a float. */
+export function packColor({ r, g, b }: Color): number {
+  const [red, green, blue] = [r, g, b].map((level) => Math.round(255 * clamp(level, 0, 1)))
+  return red! * 65536 + green! * 256 + blue!
+}
+
+/** So many stops in order, the inner ones of a longer ramp spread evenly; and how colours between them are made. */
+export function limitRampStops(value: PropertyValue | undefined, most: number): { stops: Gradient; mode: number } {
   const given: readonly (GradientStop | null)[] = Array.isArray(value) ? (value as Gradient) : []
   const usable = given.filter((stop): stop is GradientStop => typeof stop?.pos === 'number' && Boolean(stop.color))
   const mode = gradientModeCode(usable)
@@ -76,9 +93,9 @@ export function limitRampStops(value: PropertyValue | undefined): { stops: Gradi
   const first = stops[0]
   const last = stops.at(-1)
   if (!first || !last) return { stops: BLACK_TO_WHITE, mode }
-  if (stops.length <= STOP_SLOTS.length) return { stops, mode }
-  const inner = [1, 2, 3, 4].map((k) => {
-    const pos = first.pos + ((last.pos - first.pos) * k) / 5
+  if (stops.length <= most) return { stops, mode }
+  const inner = Array.from({ length: most - 2 }, (_, k) => {
+    const pos = first.pos + ((last.pos - first.pos) * (k + 1)) / (most - 1)
     return { pos, color: gradientColorAt(stops, pos, mode) }
   })
   return { stops: [first, ...inner, last], mode }
@@ -89,10 +106,13 @@ export const GRADIENT_MAP_PASS: EffectPass = colorPass(
   GRADIENT_MAP_FRAG,
   (params) =>
     packUniforms((slots) => {
-      const { stops, mode } = limitRampStops(params['ramp'])
-      STOP_SLOTS.forEach((slot, index) => {
+      const { stops, mode } = limitRampStops(params['ramp'], 2 * STOP_SLOTS.length)
+      const isLong = stops.length > STOP_SLOTS.length
+      const places = isLong ? STOP_SLOTS.flatMap((slot) => [slot, slot + 2]) : STOP_SLOTS
+      places.forEach((slot, index) => {
         const stop = stops[index]
         if (!stop) slots[slot] = NO_STOP
+        else if (isLong) slots.set([clamp(stop.pos, 0, 1), -1 - packColor(stop.color)], slot)
         else slots.set([clamp(stop.pos, 0, 1), stop.color.r, stop.color.g, stop.color.b], slot)
       })
       const extension = clamp(Math.round(asNumber(params['extension'])), 0, 3) || 0

@@ -108,9 +108,19 @@ describe('colour effects', () => {
     ])
   })
 
-  it('keep the first, the last and four colours between them of long ramps', () => {
+  it('show each colour of a long ramp, and of still longer ones the first, the last and some between them', () => {
+    const colors = [0, 1, 2, 3, 4, 5, 6, 7, 8].map((i) => ({ r: (i * 5) % 9, g: (i * 7) % 9, b: (i * 2) % 9, a: 8 }))
+    const bands = colors.map(({ r, g, b, a }, i) => {
+      return { pos: i / 9, color: { r: r / 8, g: g / 8, b: b / 8, a: a / 8 }, interpolation: 'constant' }
+    })
+    const levels = picture(9, 1, (x) => Array.from({ length: 4 }, (_, c) => (c === 3 ? 1 : (x + 0.5) / 9)) as never)
+    const fill = { fillType: 1, stops: bands, start: { x: 0, y: 0 }, end: { x: 1, y: 0 } }
+    for (const drawn of [drawEffect('color-ramp', levels, { ramp: bands }), drawEffect('fill', levels, fill)]) {
+      const found = bands.map((_, x) => pixelAt(drawn, x, 0))
+      expect(found).toEqual(bands.map(({ color: { r, g, b, a } }) => near([r, g, b, a], 0.005)))
+    }
     const long = Array.from({ length: 11 }, (_, i) => ({ pos: i / 10, color: { r: i / 10, g: 0, b: 0, a: 1 } }))
-    const { stops } = limitRampStops(long)
+    const { stops } = limitRampStops(long, 6)
     expect(stops.map(({ pos }) => pos)).toEqual([0, 0.2, 0.4, 0.6, 0.8, 1].map((pos) => expect.closeTo(pos) as number))
     expect(stops.map(({ color }) => color.r)).toEqual(stops.map(({ pos }) => expect.closeTo(pos) as number))
   })

@@ -4,7 +4,7 @@ import type { EffectPass } from '../../../document/effects/effect-types.ts'
 import type { Gradient } from '../../../document/records/value-types.ts'
 import { TO_LOCAL_GLSL } from '../../gpu/pass-glsl.ts'
 import { asColor, asNumber, asPoint } from '../catalogue/param-values.ts'
-import { limitRampStops } from './color-ramp-shader.ts'
+import { limitRampStops, packColor } from './color-ramp-shader.ts'
 import { DITHERING_GLSL } from './dithering-glsl.ts'
 import { EFFECT_PRELUDE_GLSL, packUniforms, toHdrVariant } from './pass-conventions.ts'
 
@@ -13,12 +13,19 @@ const NOTHING = 3
 
 // 8 the type (solid, linear, radial or nothing), 4 to invert the alpha, the number of stops in eighths and the gradient's
 // mode above them. 9, 10 and 12, 13 start and end in parts of the content. From 14 on each stop has its position, red and
-// green, blue and alpha, two of them in one number. Solid fills have their colour in 12 to 15.
+// green, blue and alpha, two of them in one number; those of more than six have position and alpha, red, green and blue.
+// Solid fills have their colour in 12 to 15.
 const FILL_FRAG = `${GRADIENT_MIX_GLSL}
 vec2 unpacked(float pair) { return vec2(floor(pair / 4096.0), mod(pair, 4096.0)) / 2048.0 - 0.5; }
 float slotAt(int slot) { return uBlock[slot / 4][slot % 4]; }
-float positionOf(int stop) { return slotAt(14 + 3 * stop); }
-vec4 colourOf(int stop) { return vec4(unpacked(slotAt(15 + 3 * stop)), unpacked(slotAt(16 + 3 * stop))); }
+bool isLong;
+float positionOf(int stop) { return isLong ? floor(slotAt(14 + 2 * stop) / 256.0) / 65535.0 : slotAt(14 + 3 * stop); }
+vec4 colourOf(int stop) {
+  if (!isLong) return vec4(unpacked(slotAt(15 + 3 * stop)), unpacked(slotAt(16 + 3 * stop)));
+  float colour = slotAt(15 + 2 * stop);
+  float alpha = mod(slotAt(14 + 2 * stop), 256.0);
+  return vec4(floor(colour / 65536.0), mod(floor(colour / 256.0), 256.0), mod(colour, 256.0), alpha) / 255.0;
+}
 vec4 gradientAt(float t, int count, float mode) {
   int next = 1;
   while (next < count - 1 && positionOf(next) < t) next++;
@@ -35,7 +42,9 @@ vec4 fillColour(int head) {
   vec2 way = (U_COLOR1.xy - U_SIZE.yz) * size;
   vec2 d = toLocal(gl_FragCoord.xy) - (U_SIZE.yz - 0.5) * size;
   float t = type == 1 ? dot(d, way) / max(dot(way, way), 1e-6) : length(d) / max(length(way), 1e-3);
-  return gradientAt(clamp(t, 0.0, 1.0), (head >> 3) & 7, float(head >> 6));
+  int count = (head >> 3) & 15;
+  isLong = count > 6;
+  return gradientAt(clamp(t, 0.0, 1.0), count, float(head >> 7));
 }
 void main() {
   int head = int(U_SIZE.x + 0.5);
@@ -80,11 +89,17 @@ export const FILL_PASS: EffectPass = {
       const start = asPoint(params['start'], { x: 0, y: 0.5 })
       const end = asPoint(params['end'], { x: 1, y: 0.5 })
       const given = params['stops']
-      const { stops, mode } = limitRampStops(Array.isArray(given) && given.length > 0 ? given : WHITE_TO_BLACK)
-      slots.set([head + 8 * stops.length + 64 * mode, start.x, start.y], 8)
+      const { stops, mode } = limitRampStops(Array.isArray(given) && given.length > 0 ? given : WHITE_TO_BLACK, 9)
+      slots.set([head + 8 * stops.length + 128 * mode, start.x, start.y], 8)
       slots.set([end.x, end.y], 12)
-      stops.forEach(({ pos, color: { r, g, b, a } }, index) =>
-        slots.set([clamp(pos, 0, 1), packPair(r, g), packPair(b, a)], 14 + 3 * index),
-      )
+      const isLong = stops.length > 6
+      for (const [index, { pos, color }] of stops.entries()) {
+        const { r, g, b, a } = color
+        const place = clamp(pos, 0, 1)
+        if (isLong) {
+          const alpha = Math.round(255 * clamp(a, 0, 1))
+          slots.set([Math.round(65535 * place) * 256 + alpha, packColor(color)], 14 + 2 * index)
+        } else slots.set([place, packPair(r, g), packPair(b, a)], 14 + 3 * index)
+      }
     }),
 }

@@ -134,6 +134,20 @@ it('keeps a song on its beat when a shorter version takes its place', () => {
   expect(layerNamed('song')).toMatchObject({ inPoint: 2, outPoint: 7 })
 })
 
+it('keeps titles in time when a shorter translation takes their place in a layer that was cut', () => {
+  openTestComp([])
+  const [english, german] = [10, 9].map((duration) => actions.createComp({ name: `Titles ${duration}`, duration }))
+  actions.openComp('comp')
+  actions.addCompAsLayer(english!)
+  actions.splitLayers([activeComp().layers[0]!.id], 5)
+  for (const { id } of activeComp().layers) actions.replaceLayerSource(id, { kind: 'comp', id: german! })
+  const spans = activeComp().layers.map((layer) => [layer.inPoint, layer.outPoint, layerSourceOffset(layer)])
+  expect(spans.toSorted(([a], [b]) => a! - b!)).toEqual([
+    [0, 5, 0],
+    [5, 9, 5],
+  ])
+})
+
 it('starts time remapping as the medium plays, and freezes it at the playhead', () => {
   actions.toggleTimeRemap(['video', 'early'])
   expect(remapOf('video')).toMatchObject({

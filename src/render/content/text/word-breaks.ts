@@ -14,7 +14,9 @@ const NEVER_FIRST =
   /^[\p{Pe}\p{Pf}、。，．・：；？！…‥,.:;?!%％ー々ゝゞヽヾぁぃぅぇぉっゃゅょゎァィゥェォッャュョヮヵヶๆໆ]/u
 const NEVER_LAST = /[\p{Ps}\p{Pi}]$/u
 
-export interface WordBreak {
+const LONGEST_WORD = 32
+
+interface WordBreak {
   end: number
   /** One is to be drawn there. */
   hyphen: boolean
@@ -25,7 +27,9 @@ export interface WordBreak {
  * and between the words of scripts that don't space them. Null when there is none.
  */
 export function lastWordBreak(text: string, limit: number, hyphenFits: (end: number) => boolean): WordBreak | null {
-  const words = UNSPACED.test(text) ? wordStarts(text) : null
+  // Texts without blanks may be pages long.
+  const reached = text.slice(0, limit + LONGEST_WORD)
+  const words = UNSPACED.test(reached) ? wordStarts(reached) : null
   for (let end = limit; end > 0; end--) {
     if (!isCaretBoundary(text, end)) continue
     const before = text.slice(Math.max(0, end - 4), end)
@@ -42,7 +46,10 @@ export function lastWordBreak(text: string, limit: number, hyphenFits: (end: num
   return null
 }
 
+let segmenter: Intl.Segmenter | null = null
+
 function wordStarts(text: string): ReadonlySet<number> {
-  const segments = new Intl.Segmenter('th', { granularity: 'word' }).segment(text)
-  return new Set(Array.from(segments, ({ index }) => index))
+  // Making one takes longer than many lines do.
+  segmenter ??= new Intl.Segmenter('th', { granularity: 'word' })
+  return new Set(Array.from(segmenter.segment(text), ({ index }) => index))
 }

@@ -204,8 +204,8 @@ export const SCOPED_TOOLTIP_ROWS: Readonly<Record<string, Readonly<Record<string
     Legacy: 'Render together with the interface, for systems where the other way fails.',
   },
   'Frame pacing while editing': {
-    'Drop frames': 'Skip frames to keep playback in time.',
-    'Every frame': 'Show each frame, even if playback becomes slower.',
+    'Drop frames': 'Skip steps of a change that the preview has no time for.',
+    'Every frame': 'Show each step of a change, even if the preview falls behind.',
   },
   'PSD import mode': {
     'Recreate Styles & Adjustments': 'Import separate layers with their styles and adjustments as effects.',

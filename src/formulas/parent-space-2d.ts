@@ -9,6 +9,7 @@ import {
   type BakedKey,
   COLLAPSED_PARENT,
   PARENT_WITHOUT_SCALE,
+  turnsOfParents,
   wrapDegrees180,
 } from './baked-properties.ts'
 import { compOf } from './formula-site.ts'
@@ -44,10 +45,11 @@ class ParentSpace2D {
     return { x: end.x - start.x, y: end.y - start.y }
   }
 
-  /** Stays within half a turn of the angle that it was. */
   convertAngle(angle: number, direction: BakeDirection): number {
     const way = this.#convertWay({ x: Math.cos(angle * RADIANS), y: Math.sin(angle * RADIANS) }, direction)
-    return angle + wrapDegrees180(Math.atan2(way.y, way.x) / RADIANS - angle)
+    const turns = turnsOfParents(compOf(this.#context), this.#layer, 'rotation', this.#t)
+    const near = direction === 'toComp' ? angle + turns : angle - turns
+    return near + wrapDegrees180(Math.atan2(way.y, way.x) / RADIANS - near)
   }
 
   convertScale(scale: Vector, direction: BakeDirection): Vector {

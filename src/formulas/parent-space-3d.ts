@@ -25,6 +25,8 @@ import {
   type BakedKey,
   COLLAPSED_PARENT,
   PARENT_WITHOUT_SCALE,
+  type TurnKey,
+  turnsOfParents,
   wrapDegrees180,
 } from './baked-properties.ts'
 import { compOf } from './formula-site.ts'
@@ -142,7 +144,13 @@ class ParentSpace3D {
     const orientation = this.#orientation()
     const turn = multiplyMat4(multiplyMat4(inverseTurn(orientation), this.#parentTurn()), orientation)
     const stored = { ...this.#rotations(), [axis]: direction === 'toComp' ? angle : reference }
-    const inWorld = closestEuler(multiplyMat4(turn, eulerXYZToMat4(stored)), stored)
+    const turnsOf = (key: TurnKey) => turnsOfParents(this.#comp, this.#layer, key, this.#t)
+    const near = {
+      x: stored.x + turnsOf('xRotation'),
+      y: stored.y + turnsOf('yRotation'),
+      z: stored.z + turnsOf('rotation'),
+    }
+    const inWorld = closestEuler(multiplyMat4(turn, eulerXYZToMat4(stored)), near)
     if (direction === 'toComp') return inWorld[axis]
     const wanted = eulerXYZToMat4({ ...inWorld, [axis]: angle })
     return closestEuler(multiplyMat4(inverseTurn(turn), wanted), stored)[axis]

@@ -338,6 +338,18 @@ describe('a layer with a parent', () => {
     expect(outcome(sheared, 'Child', 'transform.scale', 'value')).toContain('its world axes are sheared')
   })
 
+  it.each([false, true])('turns on with its parent, turn by turn, in space: %s', (threeD) => {
+    const turning = keyed<number>([0, 0], [1, 720])
+    const flatOrDeep = threeD ? DEEP : {}
+    const comp = child({ ...flatOrDeep, rotation: turning }, { ...flatOrDeep, rotation: turning }, { threeD })
+    for (const t of [0.1, 0.3, 0.6, 0.9]) {
+      expect(outcome(comp, 'Space', 'transform.rotation', 'thisComp.layer("Child").rotation / 2', t)).toBeCloseTo(
+        720 * t,
+      )
+      expect(outcome(comp, 'Child', 'transform.rotation', 'value + 5', t)).toBeCloseTo(720 * t + 5)
+    }
+  })
+
   it('comes to an end when each of a long chain has formulas, or the chain is a circle', () => {
     const names = Array.from({ length: 12 }, (_, index) => `L${index}`)
     const rigged = names.map((name, index) => {

@@ -1,5 +1,6 @@
 import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { createPseudoControl } from '../document/effects/pseudo-effects.ts'
+import { styleRunsAt } from '../document/text/style-snapshots.ts'
 import { dropBootScreen } from '../editor/services/session/boot-screen.ts'
 import { editorStore } from '../editor/state/editor-store.ts'
 import { enterModalWindow } from '../editor/state/modal-gate.ts'
@@ -170,6 +171,21 @@ it('changes what is seen: styled words keep their style in a new text, and what 
     await call(tool, args)
     expect(await fillOfStar()).not.toHaveProperty('paint')
   }
+})
+
+it('sets what another text of a keyed layer looks like, and leaves the one at the playhead alone', async () => {
+  const content = { layerId: 'Title', path: 'props.text.content' }
+  const red = { r: 1, g: 0, b: 0, a: 1 }
+  await call('set_property', { ...content, value: 'Hello' })
+  actions.setTextRangeStyle('Title', { fill: red }, { start: 0, end: 5 })
+  await call('add_keyframe', { ...content, time: 0 })
+  await call('add_keyframe', { ...content, time: 2, value: 'Hello you' })
+  await call('set_time', { time: 1 })
+  await call('set_property', { layerId: 'Title', path: 'props.text.fill', value: '#00f', time: 2 })
+  const { props } = layerNamed('Title')
+  if (props.type !== 'text') throw new Error('Not a text')
+  expect(props.text.content.keyframes.map(({ time }) => time)).toEqual([0, 2])
+  expect([0, 2].map((time) => styleRunsAt(props.text, time))).toEqual([[{ start: 0, end: 5, fill: red }], []])
 })
 
 it('makes one undo step of a call with many changes, and tells how many steps there were', async () => {

@@ -41,11 +41,11 @@ export const setFormula = mcpTool({
   run(args) {
     const { layer, path, property } = editableProperty(args)
     const { expression } = args
-    const { updateModifier, removeModifier, uncoverProperty } = editorStore.getState()
+    const { currentTime, updateModifier, removeModifier, uncoverProperty } = editorStore.getState()
     const present = formulaOf(property)
     if (expression !== null) {
       const formulaId = ensureFormulaId(args)
-      uncoverProperty(layer.id, path)
+      uncoverProperty(layer.id, path, currentTime)
       updateModifier(layer.id, path, formulaId, { expression })
     } else if (present) removeModifier(layer.id, path, present.id)
     const { formula, ...after } = propertyAfterChange(args)

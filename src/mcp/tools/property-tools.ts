@@ -56,7 +56,7 @@ export const setProperty = mcpTool({
     if (store.selectedKeyframes.some((ref) => ref.layerId === layer.id && ref.path === path)) {
       store.clearKeyframeSelection()
     }
-    store.uncoverProperty(layer.id, path)
+    store.uncoverProperty(layer.id, path, time)
     store.setPropertyValue(layer.id, path, value, time)
     return { ...propertyAfterChange(args), ...remark }
   },
@@ -79,7 +79,7 @@ export const addKeyframe = mcpTool({
     if (!canKeyframePath(layer, path)) throw new McpToolError(`"${path}" cannot be animated.`)
     const given = args.value === undefined ? null : readValue(args, time)
     const store = editorStore.getState()
-    if (given) store.uncoverProperty(layer.id, path)
+    if (given) store.uncoverProperty(layer.id, path, time)
     store.addOrUpdateKeyframe(layer.id, path, time, given?.value)
     return { ...propertyAfterChange(args), ...given?.remark }
   },

@@ -1,8 +1,8 @@
-import type { Layer } from '../../../document/records/layer-types.ts'
+import type { Layer, StyleRun } from '../../../document/records/layer-types.ts'
 import { shapePropsOf } from '../../../document/records/value-predicates.ts'
 import type { Paint } from '../../../document/records/value-types.ts'
 import { applyRunStyle, type StylePatch, uniformRunStyle } from '../../../document/text/style-runs.ts'
-import { styleRunsAt } from '../../../document/text/style-snapshots.ts'
+import { styleSnapshotAt } from '../../../document/text/style-snapshots.ts'
 import { findActiveLayer } from '../document-lookups.ts'
 import type { PaintSlot } from '../editor-store-types.ts'
 import { changeLayer } from '../layer-change.ts'
@@ -18,14 +18,14 @@ import { paintSlotOfPath } from '../properties/matching-properties.ts'
 import { editShownText } from '../properties/shown-keyframe.ts'
 import { getState } from '../store-state.ts'
 import { copyRecord, plainRecord } from '../working-copy.ts'
-import { NEW_STROKE_WIDTH } from './property-values.ts'
-import { textStyleActions, wholeTextRange } from './text-styles.ts'
+import { editTextStyle, NEW_STROKE_WIDTH } from './property-values.ts'
+import { wholeTextRange } from './text-styles.ts'
 
 interface PaintActions {
   /** Null leaves the layer's plain colour. A stroke without a width gets one when it is painted. */
   setLayerPaint: (layerId: string, slot: PaintSlot, paint: Paint | null) => void
-  /** Lets a value of the whole layer be seen: a gradient, and styles of single characters, give way to it. */
-  uncoverProperty: (layerId: string, path: string) => void
+  /** Lets a value of the whole layer be seen at a time: a gradient, and styles of single characters, give way to it. */
+  uncoverProperty: (layerId: string, path: string, time: number) => void
 }
 
 const MEMORY_OF_SLOT: Readonly<Record<PaintSlot, readonly [PaintKind, PaintSide]>> = {
@@ -100,15 +100,23 @@ const CHARACTER_STYLES: Readonly<Record<string, StylePatch>> = {
   'props.text.fill': { fill: null, fillPaint: null },
 }
 
-function uncoverProperty(layerId: string, path: string) {
-  const layer = findActiveLayer(getState().project, layerId)
+function uncoverProperty(layerId: string, path: string, time: number) {
   const slot = paintSlotOfPath(path)
-  if (layer && slot && paintOfSlot(layer, slot)) setLayerPaint(layerId, slot, null)
-  const own = CHARACTER_STYLES[path]
-  if (layer?.props.type !== 'text' || !own) return
-  const runs = styleRunsAt(layer.props.text, getState().currentTime) ?? []
-  const isCovered = runs.some((run) => Object.keys(own).some((key) => run[key as keyof StylePatch] !== undefined))
-  if (isCovered) textStyleActions.setTextRangeStyle(layerId, own)
+  const own = CHARACTER_STYLES[path] ?? {}
+  const isOwn = (run: StyleRun) => Object.keys(own).some((key) => run[key as keyof StylePatch] !== undefined)
+  const present = findActiveLayer(getState().project, layerId)
+  const shown =
+    present?.props.type === 'text' ? (styleSnapshotAt(present.props.text, time) ?? present.props.text) : null
+  const runs = shown?.styleRuns ?? []
+  const isPainted = present && slot && (shown ? shown.fillPaint : paintOfSlot(present, slot))
+  if (!isPainted && !runs.some(isOwn)) return
+  changeLayer(layerId, (layer) =>
+    editTextStyle(layer, path, time, () => {
+      if (isPainted) writePaint(layer, slot, null)
+      if (layer.props.type !== 'text') return
+      layer.props.text.styleRuns = applyRunStyle(runs, 0, Math.max(0, ...runs.map(({ end }) => end)), own)
+    }),
+  )
 }
 
 export const paintActions: PaintActions = { setLayerPaint, uncoverProperty }

@@ -2,7 +2,7 @@ import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { createLayer } from '../../document/layers/layer-factory.ts'
 import { changeDocument } from './document-commit.ts'
 import { editorStore } from './editor-store.ts'
-import { clearHistory, runInUndoBatch } from './undo-history.ts'
+import { clearHistory, runAsClient, runInUndoBatch } from './undo-history.ts'
 
 const { undo, redo } = editorStore.getState()
 const nameOfLayer = (index: number) => editorStore.getState().project.compositions[0]?.layers[index]?.name
@@ -73,9 +73,10 @@ describe('undo', () => {
     expect([nameOfLayer(0), nameOfLayer(1)]).toEqual(['F', 'E'])
   })
 
-  it('reaches back 60 steps', () => {
-    for (let step = 0; step < 61; step++) rename(0, `Step ${step}`)
-    for (let step = 0; step < 70; step++) undo()
-    expect(nameOfLayer(0)).toBe('Step 0')
+  it('reaches back 60 steps, also when an AI client was at work before them', () => {
+    for (let step = 0; step < 10; step++) runAsClient(() => rename(1, `Client ${step}`))
+    for (let step = 0; step < 70; step++) rename(0, `Step ${step}`)
+    for (let step = 0; step < 90; step++) undo()
+    expect(nameOfLayer(0)).toBe('Step 9')
   })
 })

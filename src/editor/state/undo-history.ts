@@ -39,8 +39,10 @@ export function withoutRecording<Result>(change: () => Result): Result {
 
 function push(stack: UndoStep[], step: UndoStep) {
   stack.push(step)
-  const clientSteps = stack.filter(({ isByClient }) => isByClient).length
-  if (clientSteps > MAX_CLIENT_STEPS || stack.length - clientSteps > MAX_UNDO_STEPS) stack.shift()
+  let clientSteps = stack.filter(({ isByClient }) => isByClient).length
+  while (clientSteps > MAX_CLIENT_STEPS || stack.length - clientSteps > MAX_UNDO_STEPS) {
+    if (stack.shift()!.isByClient) clientSteps--
+  }
 }
 
 /** Whether the change under way is one of an AI client. */

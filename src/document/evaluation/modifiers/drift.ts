@@ -1,7 +1,7 @@
-import type { AnimatedProperty, TimeModifier, WiggleModifier } from '../../records/property-types.ts'
+import type { AnimatedProperty, Keyframe, TimeModifier, WiggleModifier } from '../../records/property-types.ts'
 import { isColor, isVec3 } from '../../records/value-predicates.ts'
 import type { PropertyValue } from '../../records/value-types.ts'
-import { interpolateKeyframes } from '../keyframe-interpolation.ts'
+import { interpolateKeyframes, keyIndexAt } from '../keyframe-interpolation.ts'
 import { addAmounts, addToColor } from './axes.ts'
 import { modifierSeed, smoothNoise } from './smooth-noise.ts'
 
@@ -13,6 +13,29 @@ export function settingAt(setting: AnimatedProperty<number> | undefined, t: numb
 /** In each part between keyframes. */
 const STEPS_OF_SUM = 16
 
+function roundsBetween(rate: AnimatedProperty<number>, from: number, to: number): number {
+  const step = (to - from) / STEPS_OF_SUM
+  let rounds = 0
+  for (let i = 0; i < STEPS_OF_SUM; i++) rounds += step * settingAt(rate, from + (i + 0.5) * step)
+  return rounds
+}
+
+/** The rounds from the first keyframe to each. A baked rate has thousands, and is asked for in every frame. */
+const roundsToKeys = new WeakMap<readonly Keyframe[], Float64Array>()
+
+function roundsToKey(rate: AnimatedProperty<number>, index: number): number {
+  const { keyframes } = rate
+  let sums = roundsToKeys.get(keyframes)
+  if (!sums) {
+    sums = new Float64Array(keyframes.length)
+    for (let i = 1; i < sums.length; i++) {
+      sums[i] = sums[i - 1]! + roundsBetween(rate, keyframes[i - 1]!.time, keyframes[i]!.time)
+    }
+    roundsToKeys.set(keyframes, sums)
+  }
+  return sums[index]!
+}
+
 /**
  * How many rounds something has made by a time that makes `rate` of them each second. When the rate changes, only later
  * rounds do. `lead` is how long ago it began at time 0.
@@ -21,13 +44,9 @@ export function roundsAt(rate: AnimatedProperty<number>, t: number, lead = 0): n
   const { keyframes } = rate
   const first = keyframes[0]
   if (!first || t <= first.time) return (t + lead) * settingAt(rate, t)
-  let rounds = (first.time + lead) * first.value
-  for (const [index, { time }] of keyframes.entries()) {
-    if (time >= t) break
-    const step = (Math.min(t, keyframes[index + 1]?.time ?? t) - time) / STEPS_OF_SUM
-    for (let i = 0; i < STEPS_OF_SUM; i++) rounds += step * settingAt(rate, time + (i + 0.5) * step)
-  }
-  return rounds
+  const index = keyIndexAt(keyframes, t)
+  const sinceFirst = roundsToKey(rate, index) + roundsBetween(rate, keyframes[index]!.time, t)
+  return (first.time + lead) * first.value + sinceFirst
 }
 
 /** Moves the value about by smooth noise. */

@@ -18,6 +18,7 @@ it.each([
   'valueAtTime(time - 1)',
   'const time = 3; time',
   'toComp([0, 0], time - 1)',
+  'thisLayer.toWorld(anchorPoint, time - 1)',
   'time *',
 ])('leaves %j, which goes by what moves along or can not be read', (formula) => {
   expect(shiftFormulaClock(formula, 2)).toBe(formula)

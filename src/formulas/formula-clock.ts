@@ -2,8 +2,9 @@ import { compileFormula } from './compile-formula.ts'
 import { type FormulaToken, tokenizeFormula } from './tokenize-formula.ts'
 
 /** With them a formula compares the clock with what moves along, or has a clock of its own. */
-const OWN_CLOCK =
-  /\b(?:inPoint|outPoint|startTime|valueAtTime|key)\b|\.\s*time\b|\b(?:let|const|var)\s+time\b|\],\s*time\b/
+const OWN_CLOCK = /\b(?:inPoint|outPoint|startTime|valueAtTime|key)\b|\.\s*time\b|\b(?:let|const|var)\s+time\b/
+/** They may be asked where layers are at another time, as `valueAtTime` is for values. */
+const CONVERSION = /^(?:to|from)(?:Comp|World)/
 /** The arguments of `wiggle` that come before its time. */
 const WIGGLE_DEFAULTS = ['1', '0', '1', '0.5']
 
@@ -30,6 +31,9 @@ function endOfCall(tokens: readonly FormulaToken[], opening: number): { closing:
 export function shiftFormulaClock(source: string, seconds: number): string {
   if (OWN_CLOCK.test(source) || !compileFormula(source).ok) return source
   const tokens = tokenizeFormula(source)
+  const isTimed = (token: FormulaToken, index: number) =>
+    token.k === 'id' && CONVERSION.test(token.v) && (endOfCall(tokens, index + 1)?.count ?? 0) > 1
+  if (tokens.some(isTimed)) return source
   const timeAfter = (before: number) => {
     const total = Number((before + seconds).toFixed(6))
     return total === 0 ? 'time' : `time ${total < 0 ? '-' : '+'} ${Math.abs(total)}`

@@ -2,12 +2,14 @@ import { timeRemapPropertyOf } from '../../../document/evaluation/time-remap.ts'
 import type { Composition, Project } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { shapePropsOf } from '../../../document/records/value-predicates.ts'
+import { restoredCompTime } from '../comp-times.ts'
 import { changeDocument } from '../document-commit.ts'
 import { compContainsComp, findComp, getActiveComp } from '../document-lookups.ts'
 import { getEditorClipboard, pasteLutFiles } from '../editor-clipboard.ts'
 import { nameCopiesInFormulas } from '../layers/formula-names.ts'
 import { copyLayersAsNew } from '../layers/layer-copies.ts'
 import { mapIdsBy, mapLayerReferences } from '../layers/layer-references.ts'
+import { unparentKeepingLook } from '../layers/parenting.ts'
 import { beginLayerAt, clampLayerToSource, layerAssetId } from '../layers/source-range.ts'
 import { firstContentIndex } from '../layers/stack-position.ts'
 import { nextCopyName } from '../names.ts'
@@ -16,7 +18,7 @@ import { animatedPropertiesOf } from '../properties/animated-properties.ts'
 import { copyScaleLinks } from '../scale-links.ts'
 import { getState } from '../store-state.ts'
 import { keyTimesOnFrames, roundToFrame } from '../time-functions.ts'
-import { plainRecord } from '../working-copy.ts'
+import { copyRecord, plainRecord } from '../working-copy.ts'
 
 interface LayerPasteActions {
   /** The layers keep their place in time, on the nearest frames. Answers those whose media or composition the project doesn't hold. */
@@ -52,6 +54,22 @@ function forgetAbsentLayers(layer: Layer, presentIds: ReadonlySet<string>, forme
   if (absent.length > 0) mapLayerReferences(layer, mapIdsBy(new Map(absent)))
 }
 
+/** What leaves its parent behind stays where it was on screen at the playhead. */
+function withoutFormerParents(
+  layers: readonly Layer[],
+  from: Composition,
+  present: readonly Layer[],
+  time: number,
+): readonly Layer[] {
+  const parentIds = new Set([...layers, ...present].map(({ id }) => id))
+  return layers.map((layer) => {
+    if (!layer.parentId || parentIds.has(layer.parentId)) return layer
+    const free = copyRecord(layer)
+    unparentKeepingLook(from, free, time)
+    return free
+  })
+}
+
 /**
  * Puts a layer from a composition with other frames onto the nearest ones, as it would otherwise begin and change a frame
  * late. Its medium keeps its place.
@@ -80,7 +98,8 @@ function pasteLayers(): readonly Layer[] {
     const before = plainRecord(comp)
     const sources = before ? pastableLayers(copied.layers, before, project) : []
     if (!comp || !before || sources.length === 0) return
-    const { layers, newIds } = copyLayersAsNew(sources)
+    const time = copied.comp.id === comp.id ? draft.currentTime : restoredCompTime(draft, copied.comp)
+    const { layers, newIds } = copyLayersAsNew(withoutFormerParents(sources, copied.comp, before.layers, time))
     const presentIds = new Set([...before.layers, ...layers].map(({ id }) => id))
     const formerIds = copied.comp.layers.map(({ id }) => id)
     const names = before.layers.map(({ name }) => name)

@@ -57,6 +57,25 @@ describe('pasted layers', () => {
   })
 })
 
+it('puts a layer whose parent stays behind where it was on screen', () => {
+  openTestComp([testLayer('shape', 'rig'), testLayer('shape', 'badge')])
+  actions.addOrUpdateKeyframe('rig', 'transform.position', 0, { x: 0, y: 300 })
+  actions.addOrUpdateKeyframe('rig', 'transform.position', 4, { x: 800, y: 300 })
+  actions.setPropertyValue('rig', 'transform.scale', { x: 50, y: 50 })
+  actions.setTime(1)
+  actions.setLayerParent('badge', 'rig')
+  actions.setTime(2)
+  actions.copyLayers(['badge'])
+  actions.createComp()
+  actions.pasteLayers()
+  const { parentId, transform } = layerNamed('badge')
+  expect([parentId, transform.position.value, transform.scale.value]).toEqual([
+    null,
+    { x: expect.closeTo(700), y: expect.closeTo(500) },
+    { x: expect.closeTo(100), y: expect.closeTo(100) },
+  ])
+})
+
 it('puts layers from a composition with other frames onto those that are there, and leaves their film in its place', () => {
   const frames = (count: number) => (count * 1001) / 24000
   const film = testLayer('video', 'film', { inPoint: frames(30), outPoint: frames(60) }, { assetId: 'clip' })

@@ -39,7 +39,8 @@ export function changeParentKeepingLook(
   time: number,
 ): void {
   const plainComp = plainRecord(comp)
-  const before = plainRecord(layer)
+  // The layer may be a plain copy itself.
+  const before = { ...plainRecord(layer) }
   const after = { ...before }
   setParenting(after, parenting)
   setParenting(layer, parenting)

@@ -47,7 +47,7 @@ it('keeps one layer in its place, or moves it into a composition as long as the 
 it('offers the full length first for layers that run on the time of their composition', async () => {
   store().addModifier('a', 'transform.rotation', 'formula')
   const formula = activeComp().layers[0]!.transform.rotation.modifiers![0]!
-  store().updateModifier('a', 'transform.rotation', formula.id, { expression: 'time * 20' })
+  store().updateModifier('a', 'transform.rotation', formula.id, { expression: 'posterizeTime(4); time * 20' })
   await open('a')
   await mouse.click(choices()[1]!)
   expect(named('Precomposition duration')!.textContent).toBe('Match Parent Composition')

@@ -32,6 +32,7 @@ beforeAll(() => {
     param('checkbox', 'Wrap'),
     param('enum', 'Mode', { options: ['Soft', 'Hard'], optionValues: [10, 20] }),
     param('layer', 'Follow', { default: '' }),
+    param('number', 'Direction', { min: -360, max: 360 }),
     param('color', 'Tint', { default: { r: 0, g: 0, b: 0, a: 0.5 } }),
   ]
   registerEffectDefinitions([{ id: 'formula-test-blur', name: 'Blur', category: 'Misc', params, passes: [] }])
@@ -56,7 +57,8 @@ const DEEP: Partial<Transform> = {
 
 function blur(): EffectInstance {
   const tint = staticProperty({ r: 0, g: 0, b: 0, a: 0.5 })
-  const params = { radius: staticProperty(7), wrap: staticProperty(0), mode: staticProperty(10), tint }
+  const numbers = { radius: staticProperty(7), wrap: staticProperty(0), direction: staticProperty(0) }
+  const params = { ...numbers, mode: staticProperty(10), tint }
   return { id: 'fx', effectId: 'formula-test-blur', enabled: true, params }
 }
 
@@ -153,6 +155,8 @@ describe('a result', () => {
       ['effects.fx.wrap', '!value', 1],
       ['effects.fx.wrap', '"yes"', 'A checkbox needs true or false'],
       ['effects.fx.radius', '99', 50],
+      // A direction turns on.
+      ['effects.fx.direction', '400', 400],
       ['effects.fx.tint', '[2, 0, 0]', { r: 1, g: 0, b: 0, a: 0.5 }],
       ['effects.fx.tint', '[0.5, 0.5]', 'A color needs an [r, g, b, a] array (0 to 1)'],
     ),

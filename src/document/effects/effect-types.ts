@@ -62,6 +62,8 @@ export interface EffectParamDefinition {
   /** Value change per pixel of a drag. */
   perPixel?: number
   integer?: boolean
+  /** An angle, which turns on beyond its bounds when formulas or sound drive it. */
+  isAngle?: boolean
   unit?: string
   rotation?: boolean
   options?: readonly string[]

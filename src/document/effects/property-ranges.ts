@@ -4,6 +4,7 @@ import type { Layer } from '../records/layer-types.ts'
 import { isColor, isVec2, isVec3 } from '../records/value-predicates.ts'
 import type { Color, PropertyValue } from '../records/value-types.ts'
 import { getEffectDefinition } from './effect-definitions.ts'
+import type { EffectParamDefinition } from './effect-types.ts'
 import { effectiveParamMin, findEffectParam } from './parameter-rules.ts'
 
 export const NO_RANGE: ValueRange = Object.freeze({})
@@ -39,6 +40,17 @@ function effectParamRange(layer: Layer, path: string, time: number | undefined):
     ...(integer && { integer }),
     ...(unit && { unit }),
   }
+}
+
+/** Those of a field that counts whole turns both ways. */
+function areTurns({ min, max }: EffectParamDefinition): boolean {
+  return max !== undefined && min === -max && max > 0 && max % 360 === 0
+}
+
+/** Which values formulas and sound may give to a path. Fields end after some turns, what turns by itself doesn't. */
+export function drivenRange(layer: Layer, path: string, time: number): ValueRange {
+  const param = path.startsWith('effects.') ? findEffectParam(layer, path)?.param : undefined
+  return param && (param.isAngle || areTurns(param)) ? NO_RANGE : propertyRange(layer, path, time)
 }
 
 /** The nearest value in the range; NaN counts as 0. */

@@ -1,5 +1,5 @@
 import { errorMessage } from '../../base/error-message.ts'
-import { clampValueToRange, NO_RANGE, propertyRange } from '../effects/property-ranges.ts'
+import { clampValueToRange, drivenRange, NO_RANGE } from '../effects/property-ranges.ts'
 import { isVector } from '../geometry/vectors.ts'
 import { findLayer } from '../records/layer-lookup.ts'
 import type { ValueRange } from '../records/layer-properties.ts'
@@ -68,10 +68,10 @@ function rangeOfProperty(
 ): ValueRange {
   const pathOn = (layer: Layer) => propertyPathIndex(layer).get(property) ?? propertyPathIndex(layer).get(modifier)
   const path = targetLayer && pathOn(targetLayer)
-  if (path !== undefined) return propertyRange(targetLayer, path, t)
+  if (targetLayer && path !== undefined) return drivenRange(targetLayer, path, t)
   for (const layer of comp?.layers ?? []) {
     const found = pathOn(layer)
-    if (found !== undefined) return propertyRange(layer, found, t)
+    if (found !== undefined) return drivenRange(layer, found, t)
   }
   return NO_RANGE
 }

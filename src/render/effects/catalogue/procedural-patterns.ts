@@ -283,7 +283,11 @@ export const PROCEDURAL_PATTERN_EFFECTS: readonly EffectRecord[] = [
         tooltip: 'Sets the distance between strokes, in pixels.',
       }),
       number('width', 'Stroke Width', 3, [0.1, 100, 0.1], { tooltip: 'Sets the width of the strokes, in pixels.' }),
-      number('angle', 'Angle', 45, [-180, 180, 1], { unit: '°', tooltip: 'Sets the direction of the strokes.' }),
+      number('angle', 'Angle', 45, [-180, 180, 1], {
+        isAngle: true,
+        unit: '°',
+        tooltip: 'Sets the direction of the strokes.',
+      }),
       number('roughness', 'Wobble', 30, [0, 100, 1], {
         unit: '%',
         tooltip: 'Sets how much the strokes waver. At 0%, they are straight.',

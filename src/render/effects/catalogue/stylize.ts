@@ -330,6 +330,7 @@ export const STYLIZE_EFFECTS: readonly EffectRecord[] = [
         tooltip: "Sets how far the colors spread, in percent of the layer's size.",
       }),
       number('angle', 'Linear Angle', 0, [0, 360, 1], {
+        isAngle: true,
         tooltip: 'Sets the direction in which the colors spread in Linear mode.',
       }),
       point('center', 'Dispersion Center', [0, 0], {

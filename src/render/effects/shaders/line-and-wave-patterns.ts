@@ -167,7 +167,7 @@ export const SCRIBBLE_PASS = layerPicturePass('scribble', SCRIBBLE_FRAG, {
   uniforms: (params) =>
     packUniforms((slots) => {
       const stroke = [bounded(params, 'spacing', 12, 1, 200), bounded(params, 'width', 3, 0.1, 100)]
-      const angle = (bounded(params, 'angle', 45, -180, 180) * Math.PI) / 180
+      const angle = angleOf(params, 'angle', 45)
       const shares = ['roughness', 'chalk', 'progress'].map(
         (id, index) => bounded(params, id, [30, 65, 100][index]!, 0, 100) / 100,
       )

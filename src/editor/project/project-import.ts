@@ -18,8 +18,9 @@ import { editorStore } from '../state/editor-store.ts'
 import { addFolderAncestors } from '../state/layers/folders.ts'
 import { copyLayersAsNew } from '../state/layers/layer-copies.ts'
 import { isAssetInUse } from '../state/layers/source-range.ts'
+import { clampName } from '../state/names.ts'
 import { runInUndoBatch } from '../state/undo-history.ts'
-import { getFilePath } from '../../media/asset-store/desktop-paths.ts'
+import { baseNameOfPath, getFilePath } from '../../media/asset-store/desktop-paths.ts'
 import {
   dedupeDroppedFiles,
   findAssetByImportKey,
@@ -31,6 +32,7 @@ import { groupImageSequences, pickReimportFrames, type ImageSequenceGroup } from
 import {
   DEFAULT_SEQUENCE_FPS,
   importImageSequence,
+  nameWithoutExtension,
   replaceAssetMedia,
   replaceAssetWithSequence,
   type AssetMediaChange,
@@ -315,13 +317,21 @@ export async function reimport(assetId: string, files: readonly File[]): Promise
     const change =
       files.length > 1 ? await reimportFrames(asset, files) : await replaceAssetMedia(asset, files[0]!, isInUse)
     if (!change) throw new Error('Unsupported file type')
-    applyReplacement(assetId, change)
+    applyReplacement(assetId, withNameOfFile(asset, change))
     if (files.length === 1) await offerRelinkSiblings(assetId, files[0]!)
   } catch (error) {
     queueErrorDialog('Could not reimport file', errorMessageOf(error, UNREADABLE))
   } finally {
     setImporting(false)
   }
+}
+
+const nameOfFile = (path: string) => clampName(nameWithoutExtension(baseNameOfPath(path)))
+
+/** An asset that has the name of its file gets that of the new one. */
+function withNameOfFile({ name, filePath }: Asset, change: AssetMediaChange): AssetMediaChange {
+  const isNamedAfterFile = filePath && change.filePath && name === nameOfFile(filePath)
+  return isNamedAfterFile ? { ...change, name: nameOfFile(change.filePath!) } : change
 }
 
 async function reimportFrames(asset: Asset, files: readonly File[]) {

@@ -301,6 +301,19 @@ describe('the project panel', () => {
     globalThis.quorvel = undefined
   })
 
+  it('calls a medium after the version that took its place, unless the user has named it', async () => {
+    globalThis.quorvel = createFakeDesktopBridge({ getPathForFile: (file) => `/media/${file.name}` }).bridge
+    const version = (count: number) => png(`packshot_v${count}_red_international.png`, 2 + count)
+    const asset = () => store().project.assets[0]!
+    await importFiles([await version(1)])
+    await reimport(asset().id, [await version(2)])
+    expect(asset().name).toBe('packshot_v2_red_internati')
+    store().renameAsset(asset().id, 'Packshot')
+    await reimport(asset().id, [await version(3)])
+    expect(asset()).toMatchObject({ name: 'Packshot', width: 5 })
+    globalThis.quorvel = undefined
+  })
+
   it('knows the size of a picture that was exchanged while the project was closed', async () => {
     const [before, after] = [await png('guest.png', 4), await png('guest.png', 400)]
     globalThis.quorvel = createFakeDesktopBridge({

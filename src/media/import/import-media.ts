@@ -1,6 +1,6 @@
 import type { Asset, SequenceInfo } from '../../document/records/document-types.ts'
 import { getAssetObjectUrl, linkAssetMedia, storeAssetMedia } from '../asset-store/asset-media.ts'
-import { baseNameOfPath, getFilePath, openDesktopFile } from '../asset-store/desktop-paths.ts'
+import { getFilePath, openDesktopFile } from '../asset-store/desktop-paths.ts'
 import { commonFolderOfFiles, readSequenceFromDisk, sequenceSourceOf } from '../asset-store/disk-sequence.ts'
 import { importKeyOfFile, importKeyOfSequence } from '../asset-store/import-key.ts'
 import { refreshLinkedMedia, replaceStoredMedia } from '../asset-store/replaced-media.ts'
@@ -60,9 +60,7 @@ export async function replaceAssetMedia(asset: Asset, file: File, isInUse = fals
     )
   }
   if (!media) return null
-  const hasFileName = asset.filePath && nameWithoutExtension(baseNameOfPath(asset.filePath)) === asset.name
-  const change = await replaceMedia(asset, media, await importKeyOfFile(file))
-  return { ...change, ...(hasFileName && { name: nameWithoutExtension(file.name) }) }
+  return replaceMedia(asset, media, await importKeyOfFile(file))
 }
 
 export async function replaceAssetWithSequence(

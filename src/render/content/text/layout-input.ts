@@ -12,8 +12,14 @@ const LETTER_MOVERS: ReadonlySet<string> = new Set([
   'text-random-word',
 ])
 
-/** Letters that move or are spaced by themselves. */
-const LETTER_PARTERS: ReadonlySet<string> = new Set(['text-transform-letter', 'text-random-letter', 'text-tracking'])
+/** What moves, spaces or writes letters one by one. */
+const LETTER_PARTERS: ReadonlySet<string> = new Set([
+  'text-transform-letter',
+  'text-random-letter',
+  'text-tracking',
+  'text-typewriter',
+  'text-decode',
+])
 
 /** In pixels: too little to be seen, but fonts draw no ligatures then. */
 const UNJOINED_SPACING = 1e-4

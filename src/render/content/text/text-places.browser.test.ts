@@ -89,20 +89,26 @@ it('keeps letters that its font would join as they were apart, when they meet', 
     const parted = effect(id, params)
     return [{ ...parted, params: { ...parted.params, [name]: ramp(from, to, 1) } }]
   }
-  // The font raises colons between digits, and makes an arrow.
+  // The font makes a cross of an x between digits.
   const titles = [
-    text('1:2->', { letterSpacing: ramp(1, 0, 1) }),
-    text('1:2->', {}, coming('text-tracking', 'amount', 2, 0)),
-    text(
-      '1:2->',
-      {},
-      coming('text-transform-letter', 'completion', 0, 100, { opacity: 100, position: { x: 0, y: -9 } }),
-    ),
+    text('3x4', { letterSpacing: ramp(1, 0, 1) }),
+    text('3x4', {}, coming('text-tracking', 'amount', 2, 0)),
+    text('3x4', {}, coming('text-transform-letter', 'completion', 0, 100, { opacity: 100, position: { x: 0, y: -9 } })),
   ]
   for (const title of titles) {
     const [before, after] = [await drawn(title, 640, 0.999), await drawn(title, 640, 1)]
     expect([after.x, after.y]).toEqual([expect.closeTo(before.x, 1), expect.closeTo(before.y, 1)])
   }
+})
+
+it('keeps what is typed as it is when the next letter follows', async () => {
+  const typewriter = effect('text-typewriter', { cursor: 0 })
+  const typing = { ...typewriter, params: { ...typewriter.params, completion: ramp(0, 100, 1) } }
+  const title = text('3x4', { align: 'left', boxSize: staticProperty({ x: 150, y: 60 }) }, [typing])
+  const at = (time: number) => renderScene(scene(size.width, size.height, [title]), { time })
+  const [before, after] = [await at(0.7), await at(1)]
+  const lost = before.data.filter((value, index) => index % 4 === 3 && value > after.data[index]! + 0.2)
+  expect(lost).toHaveLength(0)
 })
 
 it('is as sharp in lines of any height', async () => {

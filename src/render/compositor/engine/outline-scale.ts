@@ -75,8 +75,8 @@ export function movesInTime(comp: Composition, layer: Layer): boolean {
 function hasOwnMove(comp: Composition, layer: Layer): boolean {
   const isInSpace = isLayer3D(layer)
   const moves: readonly (keyof Transform)[] = isInSpace ? MOVES_IN_SPACE : FLAT_MOVES
-  const changes = ({ parentTrackerId, transform }: Layer) =>
-    Boolean(parentTrackerId) || moves.some((name) => transform[name] && varies(transform[name]))
+  const changes = ({ parentTrackerId, parentStabilized, transform }: Layer) =>
+    Boolean(parentTrackerId || parentStabilized) || moves.some((name) => transform[name] && varies(transform[name]))
   return changes(layer) || parentsOf(comp, layer).some(changes)
 }
 

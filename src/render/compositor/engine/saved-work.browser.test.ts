@@ -20,6 +20,7 @@ import {
   renderScene,
   scene,
   sharedEngine,
+  textLayer,
   transformed,
 } from '../../testing/scene-bench.ts'
 import type { RenderJob } from './render-engine.ts'
@@ -54,9 +55,9 @@ function imageAsset(id: string, hasHole: boolean): Promise<Asset> {
 }
 
 /** One frame long, with a tracker that goes on to the right, by two pixels a frame. */
-function trackedFootage(): Layer {
+function trackedFootage(step = 2): Layer {
   const footage = transformed(centered('video', size), { position: staticProperty({ x: 0, y: 0 }) })
-  const samples = Object.fromEntries([0, 1, 2, 3, 4, 5].map((frame) => [frame, { x: 2 * frame, y: 0, ok: true }]))
+  const samples = Object.fromEntries([0, 1, 2, 3, 4, 5].map((frame) => [frame, { x: step * frame, y: 0, ok: true }]))
   const tracker = { id: 'right', point: { x: 0, y: 0 }, samples } as Tracker
   if (footage.props.type === 'video') footage.props.video.tracking = { fps: 25, trackers: [tracker] }
   return { ...footage, outPoint: 0.04 }
@@ -84,6 +85,22 @@ describe('layers under one that fills the frame', () => {
     )
     expect(bytesAt(blurred, 0, 16)[0]).toBeGreaterThan(60)
   })
+})
+
+it('paints a title in space once that hangs on a stabilised film', async () => {
+  const footage = { ...trackedFootage(0.7), outPoint: 10, visible: false }
+  const stabilize = { enabled: true, type: 'position', positionTrackerId: 'right', referenceFrame: 0 }
+  if (footage.props.type === 'video') Object.assign(footage.props.video.tracking!, { stabilize })
+  const title = inSpace(textLayer(size, 'Title', 12), { yRotation: 20 })
+  const comp = frameOf([{ ...title, parentId: footage.id, parentStabilized: true }, footage])
+  const uploads: number[] = []
+  for (const time of [0.04, 0.08, 0.12]) {
+    const costs = await measureFrame(passBench().gl, async () => {
+      await renderScene(comp, { time })
+    })
+    uploads.push(costs.uploads)
+  }
+  expect(uploads).toEqual([1, 0, 0])
 })
 
 it('draws a composition once for all layers that show the same time of it', async () => {

@@ -72,10 +72,11 @@ it('mirrors keyframes in time, with their curves', () => {
   expect(keyframes()[1]).not.toHaveProperty('inHandle')
 })
 
-it('leaves a step where it was when keyframes are mirrored', () => {
+it.each(['easy-ease', 'linear'] as const)('leaves steps and curves where they were when it mirrors: %s', (last) => {
   const property = () => layerNamed('a').transform.opacity
   actions.applyEasingPreset(refs('k0'), 'hold')
-  actions.applyEasingPreset(refs('k1', 'k2'), 'easy-ease')
+  actions.applyEasingPreset(refs('k1'), 'easy-ease')
+  actions.applyEasingPreset(refs('k2'), last)
   const before = property()
   actions.reverseKeyframeTimes(refs('k0', 'k1', 'k2'))
   expect(keyframes().map(({ easing }) => easing)).toEqual(['bezier', 'hold', 'linear', 'linear'])

@@ -214,8 +214,11 @@ function mirrored({ x, y }: Readonly<EaseHandle>): EaseHandle {
   return { x: 1 - x, y: 1 - y }
 }
 
-/** A keyframe as it is when time runs the other way. `isHold`: its value is then held until the next one. */
-function mirroredKeyframe(key: Keyframe, time: number, isHold: boolean): Keyframe {
+/**
+ * A keyframe as it is when time runs the other way. `isHold`: its value is then held until the next one. `isCurve`: what
+ * leads to the next one is a curve, though that one holds and can't say so.
+ */
+function mirroredKeyframe(key: Keyframe, time: number, { isHold, isCurve }: Record<'isHold' | 'isCurve', boolean>) {
   const { easing, inHandle: ownIn, outHandle: _, spatialIn, spatialOut, channelHandles, ...others } = key
   const [into, out] = [arrivingHandle(key), leavingHandle(key)]
   const channels = Object.entries(channelHandles ?? {}).map(([channel, handles]) => {
@@ -224,11 +227,12 @@ function mirroredKeyframe(key: Keyframe, time: number, isHold: boolean): Keyfram
     const { inHandle = into, outHandle = out } = handles
     return [channel, { inHandle: mirrored(outHandle), outHandle: mirrored(inHandle) }] as const
   })
-  const isShaped = easing === 'bezier' || ownIn !== undefined
+  const isShaped = isCurve || easing === 'bezier' || ownIn !== undefined
+  const mirroredEasing: Keyframe['easing'] = isHold ? 'hold' : isShaped ? 'bezier' : 'linear'
   return {
     ...others,
     time,
-    easing: isHold ? 'hold' : isShaped ? 'bezier' : 'linear',
+    easing: mirroredEasing,
     ...(isShaped && { inHandle: mirrored(out), ...(isHold ? { customEase: true } : { outHandle: mirrored(into) }) }),
     ...(channelHandles && { channelHandles: Object.fromEntries(channels) }),
     ...(spatialOut && { spatialIn: spatialOut }),
@@ -251,10 +255,12 @@ function mirrorKeyframeTimes(refs: readonly KeyframeRef[]) {
       const keyframes = [...plainRecord(property.keyframes)]
       const sum = keyframes[found[0]!.index]!.time + keyframes[found.at(-1)!.index]!.time
       // What is held stays a step, now from the keyframe at its other end.
-      const holds = found.map(({ index }) => keyframes[index]!.easing === 'hold')
+      const easings = found.map(({ index }) => keyframes[index]!.easing)
       found.forEach(({ index }, place) => {
         const key = keyframes[index]!
-        keyframes[index] = mirroredKeyframe(key, sum - key.time, holds.at(place - 1)!)
+        const isHold = easings.at(place - 1) === 'hold'
+        const isCurve = place > 0 && easings[place - 1] === 'bezier' && easings.at(place - 2) === 'hold'
+        keyframes[index] = mirroredKeyframe(key, sum - key.time, { isHold, isCurve })
       })
       sortKeyframes(keyframes)
       property.keyframes = keyframes

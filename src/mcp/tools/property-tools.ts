@@ -43,7 +43,8 @@ export const setProperty = mcpTool({
     time: {
       type: 'number',
       minimum: 0,
-      description: 'Seconds; used only when the property is animated. Default: the playhead.',
+      description:
+        'Seconds; used only when the property, or the text that it styles, is animated. Default: the playhead.',
     },
   },
   required: ['layerId', 'path', 'value'],

@@ -131,8 +131,8 @@ function showsOtherTimes({ effects }: Layer): boolean {
 }
 
 /**
- * Whatever names a changed layer, as parent, matte, link, map or end, follows it, and so does who hears it as a piece of
- * the sound that they name; formulas may read any layer.
+ * Whatever names a changed layer, as parent, matte, link, map or end, follows it, and so does who goes on with it as a
+ * piece of the film or sound that they name; formulas may read any layer.
  */
 function addDependants(changed: Set<string>, layers: readonly Layer[]) {
   const pieces = layers
@@ -145,8 +145,8 @@ function addDependants(changed: Set<string>, layers: readonly Layer[]) {
       if (changed.has(layer.id)) continue
       const { texts, hasFormula } = layerReferences(layer)
       // A layer's own id is among the texts.
-      const hearsChange = !cutIds.has(layer.id) && holdsAny(texts, cutIds)
-      if (!hasFormula && !hearsChange && !holdsAny(texts, changed)) continue
+      const followsPiece = !cutIds.has(layer.id) && holdsAny(texts, cutIds)
+      if (!hasFormula && !followsPiece && !holdsAny(texts, changed)) continue
       changed.add(layer.id)
       hasGrown = true
     }

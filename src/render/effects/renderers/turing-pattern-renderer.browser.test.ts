@@ -48,6 +48,12 @@ describe('Turing Pattern', () => {
     expect(column(drawOn({ seed: 1 }), 60)).not.toEqual(column(drawn, 60))
   })
 
+  it('turns its stripes on after a whole turn', () => {
+    const stripes = (angle: number) => drawOn({ pattern: 3, angle })
+    expect(stripes(800)).toEqual(stripes(80))
+    expect(stripes(800)).not.toEqual(stripes(360))
+  })
+
   it('changes nothing at a mix of 0', () => {
     expect(drawOn({ mix: 0 })).toBeNull()
   })

@@ -7,7 +7,7 @@ import { hasFloatTargets } from '../../gpu/gpu-context.ts'
 import type { RenderTarget, TargetFormat } from '../../gpu/gpu-types.ts'
 import { OwnedTargets, ownTargets } from '../../gpu/scratch-targets.ts'
 import { passProgram } from '../shaders/pass-conventions.ts'
-import { bounded } from '../shaders/pattern-param-values.ts'
+import { angleOf, bounded } from '../shaders/pattern-param-values.ts'
 import { packTuringUniforms, STRIPES, turingType } from '../shaders/turing-pattern.ts'
 import type { PictureRenderer, RendererTools, TuringPatternJob } from './renderer-types.ts'
 
@@ -110,6 +110,6 @@ export class TuringPatternRenderer implements PictureRenderer<TuringPatternJob> 
 /** Only stripes have a direction. */
 function axisOf(params: EvaluatedParams): [Vec2, number] {
   if (turingType(params) !== STRIPES) return [{ x: 1, y: 0 }, 1]
-  const angle = (bounded(params, 'angle', 45, -360, 360) * Math.PI) / 180
+  const angle = angleOf(params, 'angle', 45)
   return [{ x: Math.cos(angle), y: -Math.sin(angle) }, STRETCH]
 }

@@ -107,7 +107,7 @@ export const WAVE_TEXTURE_PASS = layerPicturePass('wave-texture', WAVE_TEXTURE_F
       slots.set([Math.round(bounded(params, 'profile', 0, 0, 2)), bounded(params, 'distortion', 0, 0, 100)], 23)
       const detail = [bounded(params, 'detail', 2, 0, 8), bounded(params, 'detailScale', 1, 0.01, 20)]
       slots.set([...detail, bounded(params, 'roughness', 0.5, 0, 1)], 25)
-      slots.set([bounded(params, 'phase', 0, -36000, 36000) / 360, angleOf(params, 'rotation'), x, y], 28)
+      slots.set([angleOf(params, 'phase') / (2 * Math.PI), angleOf(params, 'rotation'), x, y], 28)
     }),
 })
 

@@ -86,6 +86,7 @@ describe('Wave Texture', () => {
     ['Triangle', { profile: 2 }, [0.5, 3.5, 7.5, 11.5].map((x) => 1 - Math.abs(x / 8 - 1))],
     ['Rings', { type: 1, profile: 1 }, [0.5, 3.5, 7.5, 11.5].map((x) => Math.hypot(x, 0.5) / 16)],
     ['half a wave later', { profile: 1, phase: 180 }, [0.5, 3.5, 7.5, 11.5].map((x) => (x / 16 + 0.5) % 1)],
+    ['after many waves', { profile: 1, phase: 72_180 }, [0.5, 3.5, 7.5, 11.5].map((x) => (x / 16 + 0.5) % 1)],
   ])('%s', (_name, params, expected) => {
     const drawn = drawEffect('wave-texture', gray, { scale: 2, ...params }, FLOAT)
     expect([32, 35, 39, 43].map((x) => pixelAt(drawn, x, 32)[0])).toEqual(near(expected, 1.8))

@@ -40,4 +40,6 @@ it('next to nothing is painted of a picture beside the frame, until some of it c
     const inView = new PaintedPart(whole, seenFrom(-50), grid)
     expect([200, 31, -131, -133].map((x) => inView.shows(seenFrom(x)))).toEqual([true, true, true, true])
   }
+  const speck = new PaintedPart({ width: 5, height: 5, origin: { x: 2, y: 2 } }, seenFrom(40), { scale: 0.15 })
+  expect(speck.shows(seenFrom(-50))).toBe(false)
 })

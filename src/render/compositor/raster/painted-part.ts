@@ -82,6 +82,7 @@ export class PaintedPart {
   /** Whether it will do for a frame that shows this of the layer. */
   shows(seen: Bounds): boolean {
     if (!isAnySeen(this.#whole, seen)) return true
+    if (!this.isSeen) return false
     const { rect } = this
     const { origin, width, height } = this.#whole
     const { minX, minY, maxX, maxY } = moveBounds(seen, origin.x, origin.y)

@@ -22,9 +22,9 @@ interface ContentKind {
   isLinear: boolean
   /**
    * Each pixel shows the mean of all texels that it covers, so that a picture of any size is as sharp as it can be.
-   * Slightly: it spans at most three, of one mipmap or of two that are mixed.
+   * Slightly: it spans at most three, of the picture itself, of one mipmap or of two that are mixed.
    */
-  shrunk: '' | ':slightly-shrunk' | ':between-mipmaps' | ':shrunk'
+  shrunk: '' | ':slightly-shrunk' | ':of-mipmap' | ':between-mipmaps' | ':shrunk'
 }
 
 // Content is found in texels; of a shrunk picture, where the pixel's first corner lies.
@@ -68,7 +68,8 @@ const SHRUNK_GLSL = shrunkGlsl(`vec4 sum = vec4(0.0);
   }
   return straight(sum * vSpan.z * vSpan.w);`)
 // Of four texels each way, the last two may lie beyond the pixel.
-const slightlyShrunkGlsl = (nextMipmapGlsl: string) => `${ALPHA_GLSL}
+const slightlyShrunkGlsl = (nextMipmapGlsl: string, texelGlsl = 'textureLod(uTex0, at, level)') => `${ALPHA_GLSL}
+vec4 read(vec2 at, float level) { return ${texelGlsl}; }
 vec4 meanFrom(vec2 from, vec2 span, vec2 texel, float level) {
   vec2 first = floor(from);
   vec2 end = from - first + span;
@@ -76,8 +77,8 @@ vec4 meanFrom(vec2 from, vec2 span, vec2 texel, float level) {
   vec2 near = (first + 0.5 + min(end - 1.0, 1.0) / (span - last)) * texel;
   vec2 far = (first + 2.5 + max(end - 3.0, 0.0) / max(last, 1e-5)) * texel;
   vec2 share = last / span;
-  vec4 top = mix(textureLod(uTex0, near, level), textureLod(uTex0, vec2(far.x, near.y), level), share.x);
-  vec4 bottom = mix(textureLod(uTex0, vec2(near.x, far.y), level), textureLod(uTex0, far, level), share.x);
+  vec4 top = mix(read(near, level), read(vec2(far.x, near.y), level), share.x);
+  vec4 bottom = mix(read(vec2(near.x, far.y), level), read(far, level), share.x);
   return mix(top, bottom, share.y);
 }
 vec4 content() {
@@ -88,7 +89,9 @@ vec4 content() {
   return straight(mean);
 }
 `
-const SLIGHTLY_SHRUNK_GLSL = slightlyShrunkGlsl('')
+const OF_MIPMAP_GLSL = slightlyShrunkGlsl('')
+// Without a GPU, choosing a mipmap takes longer than reading it.
+const SLIGHTLY_SHRUNK_GLSL = slightlyShrunkGlsl('', 'texture(uTex0, at)')
 // Before a picture gets so small that the next mipmap is read, both are mixed, so that its sharpness doesn't jump.
 const BETWEEN_MIPMAPS_GLSL = slightlyShrunkGlsl(`vec2 size = vec2(textureSize(uTex0, int(U_PARAMS0.x) + 1));
   vec2 halved = size * vTexel;
@@ -134,7 +137,8 @@ function contentGlsl({ isPremultiplied, shrunk }: ContentKind): string {
   if (!shrunk) return isPremultiplied ? PREMULTIPLIED_GLSL : STRAIGHT_GLSL
   if (!isPremultiplied) return SHRUNK_STRAIGHT_GLSL
   if (shrunk === ':shrunk') return SHRUNK_GLSL
-  return shrunk === ':between-mipmaps' ? BETWEEN_MIPMAPS_GLSL : SLIGHTLY_SHRUNK_GLSL
+  if (shrunk === ':slightly-shrunk') return SLIGHTLY_SHRUNK_GLSL
+  return shrunk === ':of-mipmap' ? OF_MIPMAP_GLSL : BETWEEN_MIPMAPS_GLSL
 }
 
 const programs = new Map<string, Pick<Drawing, 'key' | 'source' | 'vertexSource'>>()
@@ -151,17 +155,19 @@ interface PlacedContent {
   isLinear?: boolean
   /** Where in the content each of the layer's pixels is read, if that isn't in its own place; the borders stay. */
   toSource?: Affine2D | undefined
-  /** Of content that is shown smaller: how many texels a pixel spans, if their mean is wanted, and of which mipmap. */
+  /** Of content that is shown smaller: how many texels a pixel spans, if their mean is wanted. */
   span?: number | undefined
+  /** The mipmap that these are of; absent when there are none. */
   level?: number | undefined
   /** How much of the next mipmap is mixed in. */
   nextLevel?: number | undefined
 }
 
-function shrunkKind({ span = 0, nextLevel = 0 }: PlacedContent): ContentKind['shrunk'] {
+function shrunkKind({ span = 0, level, nextLevel = 0 }: PlacedContent): ContentKind['shrunk'] {
   if (span === 0) return ''
   if (span > 3) return ':shrunk'
-  return nextLevel > 0 ? ':between-mipmaps' : ':slightly-shrunk'
+  if (level === undefined) return ':slightly-shrunk'
+  return nextLevel > 0 ? ':between-mipmaps' : ':of-mipmap'
 }
 
 /** A picture over its rectangle on the layer. */

@@ -6,7 +6,7 @@ import { runEchoStep } from '../passes/accumulation-passes.ts'
 import { hasEffect, type EffectList } from './effect-lists.ts'
 import { type EngineContext, type FrameTargets, within, withTargets } from './engine-context.ts'
 import type { FrameJob } from './frame-job.ts'
-import { ghostSampleTimes, MAX_BACKDROP_ECHOES, MAX_OPEN_BACKDROPS, stutterTime } from './sample-times.ts'
+import { ghostSampleTimes, MAX_BACKDROP_ECHOES, MAX_OPEN_BACKDROPS, startAround, stutterTime } from './sample-times.ts'
 import { reEval } from './spliced-layers.ts'
 import { asDisplayColors, convertPicture } from './working-colors.ts'
 
@@ -26,7 +26,7 @@ export function* drawBackdropForEffects(
   const { state, time } = job
   const { effects } = state
   if (hasEffect(effects, 'temporal-blur')) return yield* effectedBackdropAt(engine, frameJob, job, effects, time)
-  return yield* echoedBackdrop(engine, effects, time, (t) => backdropAt(engine, frameJob, state, t))
+  return yield* echoedBackdrop(engine, job, effects, time, (t) => backdropAt(engine, frameJob, state, t))
 }
 
 /** The layers below at another time; null when there are none, or too many backdrops within each other. */
@@ -65,16 +65,19 @@ function mattesOf(below: readonly LayerState[], all: readonly LayerState[]): Lay
 /** Echoes and frame drop over whatever the sampler draws; null without these effects. */
 function echoedBackdrop(
   engine: EngineContext,
+  { state }: LayerJob,
   effects: EffectList,
   time: number,
   sample: Sampler,
 ): Steps<RenderTarget | null> {
+  const start = startAround(state.layer, time, state.spliced)
   return withTargets(engine, function* (own) {
     const ghosts = effects.find(({ effectId }) => effectId === 'ghosts')
-    if (!ghosts) return hasEffect(effects, 'stutter') ? own.take(yield* sample(stutterTime(effects, time))) : null
+    if (!ghosts)
+      return hasEffect(effects, 'stutter') ? own.take(yield* sample(stutterTime(effects, time, start))) : null
     const operator = Number(ghosts.params['operator'] ?? 0)
     const echoes = new EchoSum(engine, own, operator)
-    for (const { time: at, intensity } of ghostSampleTimes(effects, time, MAX_BACKDROP_ECHOES)) {
+    for (const { time: at, intensity } of ghostSampleTimes(effects, time, start, MAX_BACKDROP_ECHOES)) {
       yield
       const echo = own.take(yield* sample(at))
       if (echo) echoes.add(echo, intensity)
@@ -127,7 +130,7 @@ function effectedBackdropAt(
   effects: EffectList,
   time: number,
 ): Steps<RenderTarget | null> {
-  const held = stutterTime(effects, time)
+  const held = stutterTime(effects, time, startAround(job.state.layer, time, job.state.spliced))
   const blurIndex = effects.findLastIndex(({ effectId }) => effectId === 'temporal-blur')
   const ghostIndex = effects.findIndex(({ effectId }) => effectId === 'ghosts')
   const before = (index: number) => (t: number) => effectedBackdropAt(engine, frameJob, job, effects.slice(0, index), t)
@@ -140,11 +143,11 @@ function effectedBackdropAt(
     if (blurIndex >= 0) {
       const inner = effects.slice(0, ghostIndex).filter(({ effectId }) => effectId !== 'stutter')
       const sample: Sampler = (t) => effectedBackdropAt(engine, frameJob, job, inner, t)
-      const echoed = own.take(yield* echoedBackdrop(engine, effects, time, sample))
+      const echoed = own.take(yield* echoedBackdrop(engine, job, effects, time, sample))
       return yield* runEffectsAt(engine, own, echoed, job, effects.slice(ghostIndex + 1), held)
     }
     const sample: Sampler = (t) => backdropAt(engine, frameJob, job.state, t)
-    const echoed = own.take(yield* echoedBackdrop(engine, effects, time, sample))
+    const echoed = own.take(yield* echoedBackdrop(engine, job, effects, time, sample))
     const backdrop = echoed ?? own.take(yield* sample(held))
     return yield* runEffectsAt(engine, own, backdrop, job, effects, held)
   })

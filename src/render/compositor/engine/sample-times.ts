@@ -1,6 +1,9 @@
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { EvaluatedEffect } from '../../../document/records/evaluated-types.ts'
+import type { Layer } from '../../../document/records/layer-types.ts'
 import { numberParam } from '../../../document/records/number-param.ts'
+import { hasReached } from '../../../document/records/time-reached.ts'
+import type { SplicedGroup } from '../../content/raster/layer-job.ts'
 import {
   TEMPORAL_BLUR_EFFECT_ID,
   temporalBlurFrameWindow,
@@ -19,21 +22,31 @@ export const MAX_BACKDROP_ECHOES = 24
 /** Layers below an adjustment layer at another time, and below others within those. */
 export const MAX_OPEN_BACKDROPS = 3
 
-/** The time that Frame Drop holds; without that effect, the time itself. */
-export function stutterTime(effects: readonly EvaluatedEffect[], time: number): number {
+/** When a layer that shows at `time` begins, in the composition that is drawn. */
+export function startAround(layer: Layer, time: number, group?: Pick<SplicedGroup, 'remapToFrame'>): number {
+  return time - (group ? group.remapToFrame(time) : time) + layer.inPoint
+}
+
+/**
+ * The time that Frame Drop holds; without that effect, the time itself. A layer that begins amid a step, at `start`,
+ * holds its first frame until the next one: before that it may have nothing to show.
+ */
+export function stutterTime(effects: readonly EvaluatedEffect[], time: number, start = -Infinity): number {
   const stutter = effects.find(({ effectId }) => effectId === 'stutter')
   if (!stutter) return time
   const rate = Math.max(0.1, numberParam(stutter.params, 'frameRate', 24) || 24)
-  return Math.floor(time * rate + 1e-6) / rate
+  const held = Math.floor(time * rate + 1e-6) / rate
+  return hasReached(time, start) ? Math.max(held, start) : held
 }
 
 /** The frame itself and its echoes; only the frame without the effect. */
 export function ghostSampleTimes(
   effects: readonly EvaluatedEffect[],
   time: number,
+  start?: number,
   cap = MAX_LAYER_ECHOES,
 ): EchoSample[] {
-  const held = stutterTime(effects, time)
+  const held = stutterTime(effects, time, start)
   const ghosts = effects.find(({ effectId }) => effectId === 'ghosts')
   if (!ghosts) return [{ time: held, intensity: 1 }]
   const { params } = ghosts
@@ -44,13 +57,13 @@ export function ghostSampleTimes(
   const count = Math.min(total, cap)
   const step = total > 0 ? total / count : 1
   const echoTime = numberParam(params, 'echoTime', -33) / 1000
-  const start = numberParam(params, 'startingIntensity', 1)
+  const first = numberParam(params, 'startingIntensity', 1)
   const decay = Math.max(0, numberParam(params, 'decay', 1))
   const samples: EchoSample[] = []
   for (let k = 0; k <= count; k++) {
     const echo = (k * step) / substeps
-    const intensity = start * decay ** echo
-    if (intensity > 1e-4) samples.push({ time: stutterTime(effects, held + echo * echoTime), intensity })
+    const intensity = first * decay ** echo
+    if (intensity > 1e-4) samples.push({ time: stutterTime(effects, held + echo * echoTime, start), intensity })
   }
   return samples
 }
@@ -60,21 +73,22 @@ export function timeEffectSampleTimes(
   effects: readonly EvaluatedEffect[],
   time: number,
   comp: Pick<Composition, 'fps' | 'duration'>,
+  start?: number,
   cap?: number,
 ): number[] {
-  const ghostTimes = () => ghostSampleTimes(effects, time, cap).map((sample) => sample.time)
+  const ghostTimes = () => ghostSampleTimes(effects, time, start, cap).map((sample) => sample.time)
   const blurIndex = effects.findLastIndex(({ effectId }) => effectId === TEMPORAL_BLUR_EFFECT_ID)
   if (blurIndex < 0) return ghostTimes()
   const ghostIndex = effects.findIndex(({ effectId }) => effectId === 'ghosts')
   if (blurIndex < ghostIndex) {
     const inner = effects.slice(0, ghostIndex).filter(({ effectId }) => effectId !== 'stutter')
-    return ghostTimes().flatMap((t) => timeEffectSampleTimes(inner, t, comp, cap))
+    return ghostTimes().flatMap((t) => timeEffectSampleTimes(inner, t, comp, start, cap))
   }
-  const held = stutterTime(effects, time)
+  const held = stutterTime(effects, time, start)
   const times = [held]
   if (temporalBlurSettings(effects[blurIndex]!.params).exposure > 0) {
     const { left, right } = temporalBlurFrameWindow(held, comp.fps, comp.duration)
     times.push(left, right)
   }
-  return times.flatMap((t) => timeEffectSampleTimes(effects.slice(0, blurIndex), t, comp, cap))
+  return times.flatMap((t) => timeEffectSampleTimes(effects.slice(0, blurIndex), t, comp, start, cap))
 }

@@ -312,6 +312,20 @@ describe('time effects', () => {
     expect(draw([held], {}, 0.36)).toEqual(draw([moving()], {}, 0.2))
   })
 
+  it('hold the first frame of a layer that begins between two steps', () => {
+    const child = scene(16, 4, [moving()])
+    const effects = [effect('stutter', { frameRate: 5 })]
+    const layer = nested(size, child, { inPoint: 0.28, effects })
+    // The adjustment layer holds what lies below it, which begins with it.
+    const adjustment = box(size, { size: { x: 16, y: 4 }, color: white, adjustment: true, inPoint: 0.28, effects })
+    for (const layers of [[layer], [adjustment, { ...layer, effects: [] }]]) {
+      const comp = scene(16, 4, layers)
+      const at = (time: number) => alphas(drawFrame(engine, comp, { compositions: [comp, child], time })).slice(0, 8)
+      expect(at(0.36)).toEqual([255, 255, 255, 255, 0, 0, 0, 0])
+      expect(at(0.44)).toEqual([0, 0, 0, 255, 255, 255, 255, 0])
+    }
+  })
+
   it('come with motion blur', () => {
     const ghosts = effect('ghosts', { echoTime: -320, numEchoes: 1 })
     const echoed = draw([moving({ effects: [ghosts], motionBlur: true })], blurred(), 0.4)

@@ -1,6 +1,7 @@
 import { afterEach, expect, it } from 'vitest'
 import { createFakeDesktopBridge } from '../../bridge/testing/fake-desktop-bridge.ts'
 import { importNotices } from '../import/import-notices.ts'
+import { probeMediaFile } from '../import/media-probe.ts'
 import { neighbourPath } from './linked-pictures.ts'
 import { normalizeSvgFile } from './svg-size.ts'
 
@@ -46,4 +47,22 @@ it('puts linked pictures into a packed drawing, and names those that are missing
   expect(await file!.text()).toContain('<image xlink:href="data:image/png;base64,eA=="/><image href="b.png"/>')
   expect(asked).toEqual(['/art/a.png', '/art/b.png'])
   expect(notices).toEqual([expect.stringContaining('“a.svgz” only links to “b.png”, “c.png”')])
+})
+
+it.each([
+  ['ISO-8859-1', [0xfc]],
+  ['iso-8859-1', [0xc3, 0xbc]],
+  ['windows-1250', [0xfc]],
+])('reads the letters of a drawing that states %s and has %j for an umlaut', async (encoding, umlaut) => {
+  const head = `<?xml version="1.0" encoding="${encoding}"?>\n<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9">`
+  const file = new File([head, '<text>Gr', Uint8Array.from(umlaut), 'n</text></svg>'], 'a.svg')
+  const shown = (await normalizeSvgFile(file))!
+  expect(await shown.text()).toContain('<text>Grün</text>')
+  expect(await probeMediaFile(shown, 'image')).toMatchObject({ width: 9, height: 9 })
+})
+
+it('reads a drawing in UTF-16 that has only the size of its view box', async () => {
+  const text = '\uFEFF<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 40 30"><text>Grün</text></svg>'
+  const units = Uint16Array.from(text, (letter) => letter.charCodeAt(0))
+  expect(await (await normalizeSvgFile(new File([units], 'a.svg')))!.text()).toMatch(/width="40".*Grün/)
 })

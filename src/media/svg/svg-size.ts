@@ -51,16 +51,17 @@ export const isSvgFile = ({ name, type }: { name: string; type: string }): boole
   type === SVG_MIME || /\.svgz?$/i.test(name)
 
 /**
- * As the browser can show it: unpacked, with the pictures that it links to, and with the size of its view box where it
- * only tells its proportions. Null when the file needs nothing, or can't be read.
+ * As the browser can show it: unpacked, in UTF-8, with the pictures that it links to, and with the size of its view box
+ * where it only tells its proportions. Null when the file needs nothing, or can't be read.
  */
 export async function normalizeSvgFile(file: File): Promise<File | null> {
   const plain = await unpacked(file)
-  const root = parseSvg(await plain.text())
+  const { text, isUtf8 } = decodeText(new Uint8Array(await plain.arrayBuffer()))
+  const root = parseSvg(text)
   if (!root) return null
   const size = statedSize(root) ? null : svgPixelSize(root)
   if (size) setSvgSize(root, size)
-  if ((await embedLinkedPictures(root, file)) || size) {
+  if ((await embedLinkedPictures(root, file)) || size || !isUtf8) {
     return new File([serializeSvg(root)], file.name, { type: SVG_MIME })
   }
   // Browsers know drawings only by their type.
@@ -72,4 +73,27 @@ async function unpacked(file: File): Promise<Blob> {
   if (first !== 0x1f || second !== 0x8b) return file
   const stream = file.stream().pipeThrough(new DecompressionStream('gzip'))
   return new Response(stream).blob().catch(() => file)
+}
+
+/** Older programs write drawings in the encodings of their time. Many others state one of these, but write UTF-8. */
+function decodeText(bytes: Uint8Array): { text: string; isUtf8: boolean } {
+  try {
+    return { text: new TextDecoder('utf-8', { fatal: true }).decode(bytes), isUtf8: true }
+  } catch {
+    const decoder = statedDecoder(bytes)
+    return { text: decoder.decode(bytes), isUtf8: decoder.encoding === 'utf-8' }
+  }
+}
+
+function statedDecoder(bytes: Uint8Array): TextDecoder {
+  const [first, second] = bytes
+  if (first === 0xff && second === 0xfe) return new TextDecoder('utf-16le')
+  if (first === 0xfe && second === 0xff) return new TextDecoder('utf-16be')
+  const head = new TextDecoder('latin1').decode(bytes.subarray(0, 200))
+  const [, encoding] = /^<\?xml[^>]*\sencoding\s*=\s*["']([^"']+)/.exec(head) ?? []
+  try {
+    return new TextDecoder(encoding)
+  } catch {
+    return new TextDecoder()
+  }
 }

@@ -1,5 +1,6 @@
 import { clamp } from '../../base/clamp.ts'
 import { BITCRUSHER_PROCESSOR, hasAudioProcessors, PITCH_PROCESSOR } from './audio-processors.ts'
+import { DriveShaper, SHAPER_DELAY } from './drive-shaper.ts'
 import type { GraphMoment } from './graph-moments.ts'
 import { dbToGain, type ParamWriter } from './param-writers.ts'
 import type { PitchShifterOptions } from './processors/pitch-shifter.ts'
@@ -173,13 +174,8 @@ const createCrusher: UnitFactory = (graph) =>
     write(param('mix'), read(values, 'mix', 0, 100) / 100)
   })
 
-/** How much later sound leaves a shaper that works at four times the rate, in samples. */
-const SHAPER_DELAY = 192
-
 function createDistortion(graph: BaseAudioContext): AudioEffectUnit {
   const { input, output, dry, wet, setMix } = createDryWet(graph)
-  const shaper = graph.createWaveShaper()
-  shaper.oversample = '4x'
   // Mixed with an earlier sound, the distorted one would take tones away from it.
   const delay = new DelayNode(graph, { delayTime: SHAPER_DELAY / graph.sampleRate })
   input.disconnect(dry)
@@ -187,29 +183,22 @@ function createDistortion(graph: BaseAudioContext): AudioEffectUnit {
   const tone = graph.createBiquadFilter()
   tone.type = 'lowpass'
   const gain = graph.createGain()
-  connectInOrder(input, shaper, tone, gain, wet)
-  let builtFor = Number.NaN
+  const shaper = new DriveShaper(input, tone)
+  connectInOrder(tone, gain, wet)
   return {
     input,
     output,
     update(values, write, moment) {
-      const drive = read(values, 'drive', 0, 100)
-      if (Math.round(2 * drive) !== builtFor) moment.run(() => (shaper.curve = distortionCurve(drive)))
-      builtFor = Math.round(2 * drive)
+      shaper.update(read(values, 'drive', 0, 100), moment)
       write(tone.frequency, 300 * 60 ** (read(values, 'tone', 0, 100) / 100))
       write(gain.gain, dbToGain(read(values, 'outputGain', -24, 24)))
       setMix(values['mix'] ?? 0, write)
     },
-    dispose: disposer(input, shaper, tone, gain, delay, dry, wet, output),
+    dispose() {
+      shaper.dispose()
+      disposer(input, tone, gain, delay, dry, wet, output)()
+    },
   }
-}
-
-function distortionCurve(drive: number): Float32Array<ArrayBuffer> {
-  const amount = (drive / 100) * 60
-  return Float32Array.from({ length: 2048 }, (_, index) => {
-    const x = (index / 2047) * 2 - 1
-    return ((1 + amount) * x) / (1 + amount * Math.abs(x))
-  })
 }
 
 function createPan(graph: BaseAudioContext): AudioEffectUnit {

@@ -380,6 +380,18 @@ describe('rendered samples', () => {
     expect(Math.max(...between(samples, 1, 1.1))).toBeCloseTo(0.1, 2)
   })
 
+  it('have no clicks while the drive of a distortion changes', async () => {
+    const drive = keyed([
+      [0, 0],
+      [1.5, 30],
+    ])
+    const samples = await withEffect(sound(0.1, 0.1), 'audio-distortion', { drive })
+    const heard = between(samples, 0.1, 1.9)
+    expect(largestGap(heard.subarray(1), heard)).toBeLessThan(0.001)
+    const steady = await withEffect(sound(0.1, 0.1), 'audio-distortion', { drive: staticProperty(30) })
+    expect(samples[1.8 * RATE]).toBeCloseTo(steady[1.8 * RATE]!, 5)
+  })
+
   it('let a reverb die away although its room changes', async () => {
     const url = sound(0.1, 0)
     const steady = await withEffect(url, 'audio-reverb', { roomSize: staticProperty(50) })

@@ -44,6 +44,14 @@ describe('a frame drop', () => {
       1, 2, 2, 8,
     ])
   })
+
+  it('never goes back while its rate changes', () => {
+    // On average 14 steps a second.
+    const property = moving(0, 12, modifier('framedrop', { frameRate: moving(24, 4) }))
+    const values = Array.from({ length: 101 }, (_unused, at) => rounded(evaluateProperty(property, at / 100, {})))
+    expect(values).toEqual(values.toSorted((a, b) => a - b))
+    expect(new Set(values).size).toBe(15)
+  })
 })
 
 describe('a loop', () => {

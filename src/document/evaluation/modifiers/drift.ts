@@ -49,6 +49,27 @@ export function roundsAt(rate: AnimatedProperty<number>, t: number, lead = 0): n
   return (first.time + lead) * first.value + sinceFirst
 }
 
+/**
+ * When the step began that is shown at `t`, with `rate` steps a second. A rate that changes does so only for later steps:
+ * time never goes back.
+ */
+export function stepAt(rate: AnimatedProperty<number>, t: number): number {
+  const now = settingAt(rate, t)
+  if (now <= 1e-9) return t
+  const first = rate.keyframes[0]
+  // The nudge keeps a time that lies on a frame from falling into the one before.
+  if (!first || t <= first.time) return Math.floor(t * now + 1e-6) / now
+  const step = Math.floor(roundsAt(rate, t) + 1e-6)
+  if (roundsAt(rate, first.time) >= step) return first.value > 1e-9 ? step / first.value : first.time
+  let [before, begun] = [first.time, t]
+  while (begun - before > 1e-9) {
+    const middle = (before + begun) / 2
+    if (roundsAt(rate, middle) >= step) begun = middle
+    else before = middle
+  }
+  return begun
+}
+
 /** Moves the value about by smooth noise. */
 export function applyWiggle(value: PropertyValue, t: number, modifier: WiggleModifier): PropertyValue {
   const { id, axis, frequency } = modifier

@@ -7,7 +7,7 @@ import type { PropertyValue } from '../../records/value-types.ts'
 import { interpolateKeyframesForPath, leavesHold } from '../keyframe-interpolation.ts'
 import { timeOfSteps } from '../open-shutter.ts'
 import { addScaledValue, scaleValue } from '../value-arithmetic.ts'
-import { settingAt } from './drift.ts'
+import { settingAt, stepAt } from './drift.ts'
 
 /** The time that a property is read at once its frame drop has had its say. */
 export function framedropTime(property: AnimatedProperty, t: number): number {
@@ -15,9 +15,7 @@ export function framedropTime(property: AnimatedProperty, t: number): number {
   if (!modifiers) return t
   for (const modifier of modifiers) {
     if (modifier.type !== 'framedrop' || !isModifierEnabled(modifier)) continue
-    const rate = settingAt(modifier.frameRate, t)
-    // The nudge keeps a time that lies on a frame from falling into the one before.
-    return rate > 1e-9 ? Math.floor(timeOfSteps(t) * rate + 1e-6) / rate : t
+    return settingAt(modifier.frameRate, t) > 1e-9 ? stepAt(modifier.frameRate, timeOfSteps(t)) : t
   }
   return t
 }

@@ -6,7 +6,7 @@ import { runEchoStep } from '../passes/accumulation-passes.ts'
 import { hasEffect, type EffectList } from './effect-lists.ts'
 import { type EngineContext, type FrameTargets, within, withTargets } from './engine-context.ts'
 import type { FrameJob } from './frame-job.ts'
-import { ghostSampleTimes, MAX_BACKDROP_ECHOES, MAX_OPEN_BACKDROPS, startAround, stutterTime } from './sample-times.ts'
+import { ghostSampleTimes, MAX_BACKDROP_ECHOES, MAX_OPEN_BACKDROPS, stutterTime } from './sample-times.ts'
 import { reEval } from './spliced-layers.ts'
 import { asDisplayColors, convertPicture } from './working-colors.ts'
 
@@ -70,14 +70,13 @@ function echoedBackdrop(
   time: number,
   sample: Sampler,
 ): Steps<RenderTarget | null> {
-  const start = startAround(state.layer, time, state.spliced)
   return withTargets(engine, function* (own) {
     const ghosts = effects.find(({ effectId }) => effectId === 'ghosts')
     if (!ghosts)
-      return hasEffect(effects, 'stutter') ? own.take(yield* sample(stutterTime(effects, time, start))) : null
+      return hasEffect(effects, 'stutter') ? own.take(yield* sample(stutterTime(effects, time, state))) : null
     const operator = Number(ghosts.params['operator'] ?? 0)
     const echoes = new EchoSum(engine, own, operator)
-    for (const { time: at, intensity } of ghostSampleTimes(effects, time, start, MAX_BACKDROP_ECHOES)) {
+    for (const { time: at, intensity } of ghostSampleTimes(effects, time, state, MAX_BACKDROP_ECHOES)) {
       yield
       const echo = own.take(yield* sample(at))
       if (echo) echoes.add(echo, intensity)
@@ -130,7 +129,7 @@ function effectedBackdropAt(
   effects: EffectList,
   time: number,
 ): Steps<RenderTarget | null> {
-  const held = stutterTime(effects, time, startAround(job.state.layer, time, job.state.spliced))
+  const held = stutterTime(effects, time, job.state)
   const blurIndex = effects.findLastIndex(({ effectId }) => effectId === 'temporal-blur')
   const ghostIndex = effects.findIndex(({ effectId }) => effectId === 'ghosts')
   const before = (index: number) => (t: number) => effectedBackdropAt(engine, frameJob, job, effects.slice(0, index), t)

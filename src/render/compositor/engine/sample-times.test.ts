@@ -19,7 +19,7 @@ describe('echoes', () => {
     const most = [effect('ghosts', { echoTime: -1000, numEchoes: 32, substeps: 64 })]
     const onLayer = ghostSampleTimes(most, 40)
     expect([onLayer.length, onLayer.at(-1)!.time]).toEqual([1025, 8])
-    expect(ghostSampleTimes(most, 40, 0, MAX_BACKDROP_ECHOES)).toHaveLength(25)
+    expect(ghostSampleTimes(most, 40, undefined, MAX_BACKDROP_ECHOES)).toHaveLength(25)
   })
 
   it('too faint to be seen are left out, the frame itself too', () => {

@@ -1,8 +1,11 @@
+import { stepAt } from '../../../document/evaluation/modifiers/drift.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { EvaluatedEffect } from '../../../document/records/evaluated-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { numberParam } from '../../../document/records/number-param.ts'
+import type { AnimatedProperty } from '../../../document/records/property-types.ts'
 import { hasReached } from '../../../document/records/time-reached.ts'
+import { enabledModifiers } from '../../../document/records/value-predicates.ts'
 import type { SplicedGroup } from '../../content/raster/layer-job.ts'
 import {
   TEMPORAL_BLUR_EFFECT_ID,
@@ -22,20 +25,29 @@ export const MAX_BACKDROP_ECHOES = 24
 /** Layers below an adjustment layer at another time, and below others within those. */
 export const MAX_OPEN_BACKDROPS = 3
 
-/** When a layer that shows at `time` begins, in the composition that is drawn. */
-export function startAround(layer: Layer, time: number, group?: Pick<SplicedGroup, 'remapToFrame'>): number {
-  return time - (group ? group.remapToFrame(time) : time) + layer.inPoint
+/** The layer whose effects are asked about, and how it got into the composition that is drawn. */
+interface TimedState {
+  readonly layer: Layer
+  readonly spliced?: Pick<SplicedGroup, 'remapToFrame'>
 }
 
 /**
- * The time that Frame Drop holds; without that effect, the time itself. A layer that begins amid a step, at `start`,
- * holds its first frame until the next one: before that it may have nothing to show.
+ * The time that Frame Drop holds; without that effect, the time itself. A layer that begins amid a step holds its first
+ * frame until the next one: before that it may have nothing to show.
  */
-export function stutterTime(effects: readonly EvaluatedEffect[], time: number, start = -Infinity): number {
+export function stutterTime(effects: readonly EvaluatedEffect[], time: number, state?: TimedState): number {
   const stutter = effects.find(({ effectId }) => effectId === 'stutter')
   if (!stutter) return time
   const rate = Math.max(0.1, numberParam(stutter.params, 'frameRate', 24) || 24)
-  const held = Math.floor(time * rate + 1e-6) / rate
+  if (!state) return Math.floor(time * rate + 1e-6) / rate
+  const { layer, spliced } = state
+  const shift = spliced ? time - spliced.remapToFrame(time) : 0
+  const keyed = layer.effects.find(({ id }) => id === stutter.instanceId)?.params['frameRate']
+  const isKeyed = keyed && keyed.keyframes.length > 0 && enabledModifiers(keyed).length === 0
+  const held = isKeyed
+    ? stepAt(keyed as AnimatedProperty<number>, time - shift) + shift
+    : Math.floor(time * rate + 1e-6) / rate
+  const start = layer.inPoint + shift
   return hasReached(time, start) ? Math.max(held, start) : held
 }
 
@@ -43,10 +55,10 @@ export function stutterTime(effects: readonly EvaluatedEffect[], time: number, s
 export function ghostSampleTimes(
   effects: readonly EvaluatedEffect[],
   time: number,
-  start?: number,
+  state?: TimedState,
   cap = MAX_LAYER_ECHOES,
 ): EchoSample[] {
-  const held = stutterTime(effects, time, start)
+  const held = stutterTime(effects, time, state)
   const ghosts = effects.find(({ effectId }) => effectId === 'ghosts')
   if (!ghosts) return [{ time: held, intensity: 1 }]
   const { params } = ghosts
@@ -63,7 +75,7 @@ export function ghostSampleTimes(
   for (let k = 0; k <= count; k++) {
     const echo = (k * step) / substeps
     const intensity = first * decay ** echo
-    if (intensity > 1e-4) samples.push({ time: stutterTime(effects, held + echo * echoTime, start), intensity })
+    if (intensity > 1e-4) samples.push({ time: stutterTime(effects, held + echo * echoTime, state), intensity })
   }
   return samples
 }
@@ -73,22 +85,22 @@ export function timeEffectSampleTimes(
   effects: readonly EvaluatedEffect[],
   time: number,
   comp: Pick<Composition, 'fps' | 'duration'>,
-  start?: number,
+  state?: TimedState,
   cap?: number,
 ): number[] {
-  const ghostTimes = () => ghostSampleTimes(effects, time, start, cap).map((sample) => sample.time)
+  const ghostTimes = () => ghostSampleTimes(effects, time, state, cap).map((sample) => sample.time)
   const blurIndex = effects.findLastIndex(({ effectId }) => effectId === TEMPORAL_BLUR_EFFECT_ID)
   if (blurIndex < 0) return ghostTimes()
   const ghostIndex = effects.findIndex(({ effectId }) => effectId === 'ghosts')
   if (blurIndex < ghostIndex) {
     const inner = effects.slice(0, ghostIndex).filter(({ effectId }) => effectId !== 'stutter')
-    return ghostTimes().flatMap((t) => timeEffectSampleTimes(inner, t, comp, start, cap))
+    return ghostTimes().flatMap((t) => timeEffectSampleTimes(inner, t, comp, state, cap))
   }
-  const held = stutterTime(effects, time, start)
+  const held = stutterTime(effects, time, state)
   const times = [held]
   if (temporalBlurSettings(effects[blurIndex]!.params).exposure > 0) {
     const { left, right } = temporalBlurFrameWindow(held, comp.fps, comp.duration)
     times.push(left, right)
   }
-  return times.flatMap((t) => timeEffectSampleTimes(effects.slice(0, blurIndex), t, comp, start, cap))
+  return times.flatMap((t) => timeEffectSampleTimes(effects.slice(0, blurIndex), t, comp, state, cap))
 }

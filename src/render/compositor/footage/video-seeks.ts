@@ -8,13 +8,7 @@ import { evaluateLayerEffects } from '../../../document/layers/layer-effects.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { EvaluatedEffect } from '../../../document/records/evaluated-types.ts'
 import type { Layer, OpticalFlowProps, VideoProps } from '../../../document/records/layer-types.ts'
-import {
-  MAX_BACKDROP_ECHOES,
-  MAX_OPEN_BACKDROPS,
-  startAround,
-  stutterTime,
-  timeEffectSampleTimes,
-} from '../engine/sample-times.ts'
+import { MAX_BACKDROP_ECHOES, MAX_OPEN_BACKDROPS, stutterTime, timeEffectSampleTimes } from '../engine/sample-times.ts'
 import { childCompTime, exactChildTime, MAX_NEST_DEPTH } from '../engine/spliced-layers.ts'
 import type { FlowMotionBlur } from '../engine/video-source-types.ts'
 import { compositionsWithFootage, servesOtherLayers, shownLayers } from './shown-footage.ts'
@@ -102,8 +96,8 @@ function addBackdrops(group: Group, layer: Layer, moments: Moments) {
   for (const { time, backdrops } of [...moments.values()]) {
     if (backdrops >= MAX_OPEN_BACKDROPS || !isLayerActiveAt(layer, group.remap(time))) continue
     const effects = effectsAt(group, layer, time)
-    const start = startAround(layer, time, group)
-    for (const sample of timeEffectSampleTimes(effects, time, group.drawn, start, MAX_BACKDROP_ECHOES)) {
+    const state = { layer, spliced: group }
+    for (const sample of timeEffectSampleTimes(effects, time, group.drawn, state, MAX_BACKDROP_ECHOES)) {
       const key = timeKey(sample)
       if (!moments.has(key)) moments.set(key, { time: sample, backdrops: backdrops + 1 })
     }
@@ -123,9 +117,9 @@ function contentTimes(group: Group, layer: Layer, moments: Moments): number[] {
     if (!isResampled || serves) times.push(own)
     if (isResampled) {
       const effects = effectsAt(group, layer, time)
-      const start = startAround(layer, time, group)
-      times.push(group.remapToFrame(stutterTime(effects, time, start)))
-      times.push(...timeEffectSampleTimes(effects, time, group.drawn, start).map(group.remapToFrame))
+      const state = { layer, spliced: group }
+      times.push(group.remapToFrame(stutterTime(effects, time, state)))
+      times.push(...timeEffectSampleTimes(effects, time, group.drawn, state).map(group.remapToFrame))
     }
   }
   return times

@@ -13,7 +13,7 @@ import { type EngineContext, withTargets } from '../engine/engine-context.ts'
 import type { TimeEffects } from '../engine/engine-parts.ts'
 import { routeOf, momentRules } from '../engine/layer-routes.ts'
 import { isDegenerate } from '../engine/layer-space.ts'
-import { ghostSampleTimes, startAround, stutterTime } from '../engine/sample-times.ts'
+import { ghostSampleTimes, stutterTime } from '../engine/sample-times.ts'
 import { reEval } from '../engine/spliced-layers.ts'
 import { blurSweepMatters } from './motion-blur.ts'
 import { meanOfSamples } from './sample-mean.ts'
@@ -45,14 +45,12 @@ class TimedLayer {
   readonly #job: LayerJob
   readonly #blur: MotionBlurSettings | null
   readonly #camera: () => CameraView
-  readonly #start: number
 
   constructor(engine: EngineContext, job: LayerJob, blur: MotionBlurSettings | null, camera: () => CameraView) {
     this.#engine = engine
     this.#job = job
     this.#blur = blur
     this.#camera = camera
-    this.#start = startAround(job.state.layer, job.time, job.state.spliced)
   }
 
   draw(): Steps<RenderTarget | null> {
@@ -62,7 +60,7 @@ class TimedLayer {
     const blurIndex = effects.findLastIndex(isTemporalBlur)
     if (blurIndex > ghostIndex) return this.#blurredInTime(blurIndex)
     if (ghostIndex >= 0) return this.#echoed(ghostIndex)
-    return this.#whileShutterIsOpen(stutterTime(effects, time, this.#start), drawnEffects(effects))
+    return this.#whileShutterIsOpen(stutterTime(effects, time, state), drawnEffects(effects))
   }
 
   /** Temporal blur over all that comes before it, echoes among that. */
@@ -71,7 +69,7 @@ class TimedLayer {
     const job = this.#job
     const { effects } = job.state
     const [blur, camera] = [this.#blur, this.#camera]
-    const time = stutterTime(effects, job.time, this.#start)
+    const time = stutterTime(effects, job.time, job.state)
     const state = { ...job.state, effects: effects.slice(0, blurIndex) }
     return withTargets(engine, function* (own) {
       const blurred = yield* drawTemporalBlur(engine, {
@@ -97,16 +95,15 @@ class TimedLayer {
       ? [drawnEffects(effects), []]
       : [drawnEffects(effects.slice(0, ghostIndex)), drawnEffects(effects.slice(ghostIndex + 1))]
     const operator = numberParam(effects[ghostIndex]!.params, 'operator', 0)
-    const start = this.#start
     const echoAt = (time: number) => this.#whileShutterIsOpen(time, before)
     return withTargets(engine, function* (own) {
       const echoes = new EchoSum(engine, own, operator)
-      for (const { time, intensity } of ghostSampleTimes(effects, job.time, start)) {
+      for (const { time, intensity } of ghostSampleTimes(effects, job.time, job.state)) {
         yield
         // An echo that shows nothing counts all the same.
         echoes.add(own.take(yield* echoAt(time)) ?? own.next(), intensity)
       }
-      return yield* runEffectsAt(engine, own, echoes.finish(), job, after, stutterTime(effects, job.time, start))
+      return yield* runEffectsAt(engine, own, echoes.finish(), job, after, stutterTime(effects, job.time, job.state))
     })
   }
 

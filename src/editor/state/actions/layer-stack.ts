@@ -1,10 +1,7 @@
 import { generateId } from '../../../base/ids.ts'
-import { staticProperty } from '../../../document/layers/layer-factory.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { Layer, Marker } from '../../../document/records/layer-types.ts'
 import { isCameraLayer } from '../../../document/records/three-d-switch.ts'
-import { asNumber } from '../../../render/effects/catalogue/param-values.ts'
-import { PARTICLE_EMITTER_EFFECT_ID } from '../../../render/effects/catalogue/particle-emitter.ts'
 import { findLayer, getActiveComp, wouldMatteCycle } from '../document-lookups.ts'
 import type { EditorStoreState } from '../editor-store-types.ts'
 import { changeActiveComp } from '../layer-change.ts'
@@ -14,6 +11,7 @@ import { copyLayersAsNew, type LayerCopies } from '../layers/layer-copies.ts'
 import { type MapId, mapLayerReferences, showUnusedMattes } from '../layers/layer-references.ts'
 import { deselectLayers, removeLayersFrom } from '../layers/layer-removal.ts'
 import { movableLayers } from '../layers/layer-selection.ts'
+import { keepEarlierParticles } from '../layers/particle-lives.ts'
 import { layerSourceOffset, setLayerSourceOffset } from '../layers/source-range.ts'
 import { nextCopyName } from '../names.ts'
 import { copyPanelExpansion } from '../panel-expansion.ts'
@@ -97,10 +95,7 @@ const EDGE_TOLERANCE = 1e-6
 
 function startAt(copy: Layer, time: number) {
   setLayerSourceOffset(copy, layerSourceOffset(copy) + time - copy.inPoint)
-  for (const { effectId, params } of copy.effects) {
-    if (effectId !== PARTICLE_EMITTER_EFFECT_ID) continue
-    params['preRoll'] = staticProperty(asNumber(params['preRoll']?.value) + time - copy.inPoint)
-  }
+  keepEarlierParticles(copy, time - copy.inPoint)
   copy.inPoint = time
   if (!copy.markers) return
   const later = copy.markers.filter((marker) => marker.time >= time)

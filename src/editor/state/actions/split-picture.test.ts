@@ -110,18 +110,22 @@ it('lets a label stay with its player when the film alone is cut, frozen or lose
   expect([seen(1.5), seen(2), seen(3)]).toEqual([before, atCut, atCut])
 })
 
+/** The places of all particles at a time of the composition. */
+function particlesOf(comp: Composition, layer: Layer, time: number): number[] {
+  const state = evaluateLayerRenderState(comp, layer, time)
+  const { request, time: simulated } = emitterRequest({ state, comp, time } as LayerJob, state.effects[0]!)
+  const found: number[] = []
+  const result = runStepsSync(simulateParticles(request))
+  visitParticles(result, simulated * comp.fps, false, (index, { x, y }) => found.push(index, x, y))
+  return found
+}
+
+const nearly = (values: readonly number[]) => values.map((value): unknown => expect.closeTo(value, 6))
+
 it('keeps the particles that are there at a cut, also when the later half is moved into a composition', () => {
   openTestComp([])
   const id = addNamed('Fountain')
   actions.addEffect(id, 'particle-emitter', { rate: staticProperty(20) })
-  const particlesOf = (comp: Composition, layer: Layer, time: number) => {
-    const state = evaluateLayerRenderState(comp, layer, time)
-    const { request, time: simulated } = emitterRequest({ state, comp, time } as LayerJob, state.effects[0]!)
-    const found: number[] = []
-    const result = runStepsSync(simulateParticles(request))
-    visitParticles(result, simulated * comp.fps, false, (index, { x, y }) => found.push(index, x, y))
-    return found
-  }
   const whole = particlesOf(activeComp(), layerNamed(id), 2.5)
   expect(whole.length).toBeGreaterThan(60)
   actions.splitLayers([id], 2)
@@ -130,5 +134,19 @@ it('keeps the particles that are there at a cut, also when the later half is mov
   const inner = actions.precompose([later.id], { duration: 'trim' })
   const moved = findComp(editorStore.getState().project, inner)!
   expect(moved.layers[0]!.inPoint).toBe(0)
-  expect(particlesOf(moved, moved.layers[0]!, 0.5)).toEqual(whole.map((value) => expect.closeTo(value, 6)))
+  expect(particlesOf(moved, moved.layers[0]!, 0.5)).toEqual(nearly(whole))
+})
+
+it.each([false, true])('keeps the particles that are there where a composition is cut off; locked: %s', (locked) => {
+  openTestComp([])
+  const id = addNamed('Snow')
+  actions.addEffect(id, 'particle-emitter', { rate: staticProperty(20) })
+  actions.updateLayer(id, (layer) => void (layer.locked = locked))
+  const whole = particlesOf(activeComp(), layerNamed(id), 3)
+  for (const start of [2, 0.4]) {
+    actions.setWorkArea('comp', { start, end: 7 })
+    actions.trimCompToWorkArea('comp')
+  }
+  expect(layerNamed(id).inPoint).toBeCloseTo(locked ? -1.4 : 0)
+  expect(particlesOf(activeComp(), layerNamed(id), 0.6)).toEqual(nearly(whole))
 })

@@ -3,6 +3,7 @@ import { roundToFrame } from '../time-functions.ts'
 import { plainRecord } from '../working-copy.ts'
 import { bakeReplacedDrifts, followCompStart } from './comp-start.ts'
 import { trimLayerEdge } from './layer-trimming.ts'
+import { keepEarlierParticles } from './particle-lives.ts'
 
 export interface CompPart {
   start: number
@@ -33,7 +34,9 @@ export function trimCompTo(
   for (const layer of comp.layers) {
     followCompStart(layer, start, comp.fps)
     if (!isTrimmed(layer.id) || layer.outPoint <= 0 || layer.inPoint >= duration) continue
-    if (layer.inPoint < 0) trimLayerEdge(layer, plainProject, 'in', 0, frame)
+    const { inPoint } = layer
+    if (inPoint < 0) trimLayerEdge(layer, plainProject, 'in', 0, frame)
+    if (inPoint < layer.inPoint) keepEarlierParticles(layer, layer.inPoint - inPoint)
     if (layer.outPoint > duration) trimLayerEdge(layer, plainProject, 'out', duration, frame)
   }
 }

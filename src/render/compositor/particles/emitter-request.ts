@@ -35,7 +35,7 @@ export function emitterRequest({ state, comp: drawn, time }: LayerJob, effect: E
   const preRoll = particleParam(params, 'preRoll')
   const inPoint = layer.inPoint - preRoll
   // What was born before the composition begins is calculated too.
-  const start = preRoll > 0 ? Math.min(0, Math.floor(framePosition(inPoint, fps)) / fps) : 0
+  const start = Math.min(0, Math.floor(framePosition(inPoint, fps)) / fps)
   return {
     key: `${comp.id}:${layer.id}:${instanceId}`,
     signature: emitterDependencySignature(comp, layer, instanceId),

@@ -10,6 +10,7 @@ import { nameCopiesInFormulas } from '../layers/formula-names.ts'
 import { copyLayersAsNew } from '../layers/layer-copies.ts'
 import { mapIdsBy, mapLayerReferences } from '../layers/layer-references.ts'
 import { unparentKeepingLook } from '../layers/parenting.ts'
+import { keepParticleLives } from '../layers/particle-lives.ts'
 import { beginLayerAt, clampLayerToSource, layerAssetId } from '../layers/source-range.ts'
 import { firstContentIndex } from '../layers/stack-position.ts'
 import { nextCopyName } from '../names.ts'
@@ -74,7 +75,8 @@ function withoutFormerParents(
  * Puts a layer from a composition with other frames onto the nearest ones, as it would otherwise begin and change a frame
  * late. Its medium keeps its place.
  */
-function moveOntoFrames(layer: Layer, fps: number) {
+function moveOntoFrames(layer: Layer, formerFps: number, fps: number) {
+  keepParticleLives(layer, formerFps, fps)
   const remap = timeRemapPropertyOf(layer)
   for (const { property } of animatedPropertiesOf(layer)) {
     if (property === remap) continue
@@ -107,7 +109,7 @@ function pasteLayers(): readonly Layer[] {
       forgetAbsentLayers(layer, presentIds, formerIds)
       if (names.includes(layer.name)) layer.name = nextCopyName(layer.name, names)
       names.push(layer.name)
-      if (before.fps !== copied.comp.fps) moveOntoFrames(layer, before.fps)
+      if (before.fps !== copied.comp.fps) moveOntoFrames(layer, copied.comp.fps, before.fps)
       clampLayerToSource(layer, project, 1 / before.fps)
     }
     const stack = before.layers.toSpliced(firstContentIndex(before.layers), 0, ...layers)

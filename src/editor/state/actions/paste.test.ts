@@ -1,5 +1,6 @@
 import { beforeEach, describe, expect, it } from 'vitest'
 import { registerEffectDefinitions } from '../../../document/effects/effect-registry.ts'
+import { staticProperty } from '../../../document/layers/layer-factory.ts'
 import type { EffectInstance, Layer } from '../../../document/records/layer-types.ts'
 import type { Keyframe } from '../../../document/records/property-types.ts'
 import { editorStore } from '../editor-store.ts'
@@ -90,6 +91,15 @@ it('puts layers from a composition with other frames onto those that are there, 
   expect(pasted).toMatchObject({ inPoint: 30 / 24, outPoint: 60 / 24 })
   expect(pasted.transform.opacity.keyframes.map(({ time }) => time)).toEqual([40 / 24, 50 / 24])
   expect(pasted.inPoint - layerSourceOffset(pasted)).toBeCloseTo(frames(30) - 2, 9)
+})
+
+it('lets the particles of layers from a composition with other frames live as long as there', () => {
+  openTestComp([testLayer('shape', 'snow')], { fps: 25 })
+  actions.addEffect('snow', 'particle-emitter', { lifetime: staticProperty(60) })
+  actions.copyLayers(['snow'])
+  actions.setActiveComp(actions.createComp({ fps: 50 }))
+  actions.pasteLayers()
+  expect(activeComp().layers[0]!.effects[0]!.params['lifetime']!.value).toBe(120)
 })
 
 it('leaves out layers whose media or composition are in another project, and answers them', () => {

@@ -150,3 +150,17 @@ it.each([false, true])('keeps the particles that are there where a composition i
   expect(layerNamed(id).inPoint).toBeCloseTo(locked ? -1.4 : 0)
   expect(particlesOf(activeComp(), layerNamed(id), 0.6)).toEqual(nearly(whole))
 })
+
+it('throws no particles off when their emitter jumps from one held place to the next', () => {
+  openTestComp([])
+  const id = addNamed('Sparks')
+  const still = { x: 0, y: 0 }
+  actions.addEffect(id, 'particle-emitter', { rate: staticProperty(100), gravity: staticProperty(still) })
+  actions.addOrUpdateKeyframe(id, 'transform.position', 1, { x: 100, y: 500 })
+  actions.addOrUpdateKeyframe(id, 'transform.position', 2, { x: 400, y: 500 })
+  const reached = () =>
+    Math.max(...particlesOf(activeComp(), layerNamed(id), 2.4).filter((_, index) => index % 3 === 1))
+  expect(reached()).toBeGreaterThan(690)
+  actions.updateLayer(id, ({ transform }) => void (transform.position.keyframes[0]!.easing = 'hold'))
+  expect(reached()).toBeLessThan(690)
+})

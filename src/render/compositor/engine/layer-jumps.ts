@@ -31,6 +31,17 @@ export function jumpsBetween(comp: Composition, layer: Layer, frameTime: number,
   )
 }
 
+/** Whether a layer has come to its place by a jump since an earlier time, its poses included: that is no speed. */
+export function jumpsToPlace(comp: Composition, layer: Layer, time: number, earlier: number): boolean {
+  const carriers = [layer, ...parentsOf(comp, layer)]
+  return (
+    carriers.some(({ transform }) =>
+      animatedProperties(transform).some((property) => leavesValue(property, transform, earlier, time)),
+    ) ||
+    (carriers.some(isPlacedByOthers) && placeJumps(comp, layer, time, earlier))
+  )
+}
+
 /** Whether formulas or links decide where the layer is: they may jump wherever they like. */
 function isPlacedByOthers({ transform }: Layer): boolean {
   return animatedProperties(transform).some((property) =>
@@ -78,10 +89,15 @@ export function groupJumpsBetween(comp: Composition, layer: Layer, a: number, b:
 
 /** `transform` is that of the property's layer. */
 function doesJump(property: AnimatedProperty, transform: Transform, a: number, b: number): boolean {
-  const { opacity, position, scale, anchor } = transform
-  // A layer that only flickers is one view all the time, and a pose is held while the shutter is open.
-  if (property === opacity) return false
+  // A pose is held while the shutter is open.
   if (isPosed(property) && Object.values(transform).includes(property)) return false
+  return leavesValue(property, transform, a, b)
+}
+
+function leavesValue(property: AnimatedProperty, transform: Transform, a: number, b: number): boolean {
+  const { opacity, position, scale, anchor } = transform
+  // A layer that only flickers is one view all the time.
+  if (property === opacity) return false
   const modifiers = enabledModifiers(property)
   // What steps from frame to frame stands still while the shutter is open.
   if (modifiers.some(({ type }) => type === 'framedrop')) return false

@@ -10,6 +10,7 @@ import type { ParticleSimulationRequest } from '../../content/particles/particle
 import type { LayerJob } from '../../content/raster/layer-job.ts'
 import { particleParam } from '../../effects/catalogue/particle-emitter.ts'
 import { evaluateIn } from '../engine/evaluation-steps.ts'
+import { jumpsToPlace } from '../engine/layer-jumps.ts'
 import { isAnimated, isDynamicEffect } from '../engine/static-content.ts'
 
 interface EmitterRequest {
@@ -45,6 +46,7 @@ export function emitterRequest({ state, comp: drawn, time }: LayerJob, effect: E
       hasAnimatedRate: rate !== undefined && isAnimated(rate),
       hasStillOutline: hasStillOutline(layer, instanceId),
       sample: (t, withOutline) => evaluate(() => buildEmitterSource(comp, layer, instanceId, t + start, withOutline)),
+      hasJumped: (t) => evaluate(() => jumpsToPlace(comp, layer, t + start, t + start - 1 / fps)),
       colliders: colliders ? (t) => evaluate(() => colliders(t + start)) : undefined,
     },
     comp,

@@ -62,6 +62,8 @@ export interface ParticleSimulationRequest {
   hasStillOutline?: boolean
   /** Only the parameters are needed when `withOutline` is false. Throws ParticleWaitError. */
   sample: (time: number, withOutline: boolean) => EmitterSource
+  /** Whether the emitter has come to its place by a jump since the frame before, which throws no particles. */
+  hasJumped?: (time: number) => boolean
   colliders?: ((time: number) => readonly ParticleCollider[]) | undefined
 }
 

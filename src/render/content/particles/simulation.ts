@@ -133,7 +133,8 @@ export class ParticleSimulation implements ParticleStretch {
     const next = size > 0 ? { indices: new Uint32Array(size), states: new Float32Array(4 * size) } : NO_PARTICLES
     const firstBorn = this.#emission.count
     if (isEmitting) {
-      const before = this.#source ?? this.#request.sample((frame - 1) / fps, true)
+      const { sample, hasJumped } = this.#request
+      const before = hasJumped?.(frame / fps) ? source : (this.#source ?? sample((frame - 1) / fps, true))
       yield* this.#emission.emit(frame, source, before, next.states, survivors)
     }
     for (let n = firstBorn; n < this.#emission.count; n++) next.indices[survivors + n - firstBorn] = n

@@ -2,11 +2,13 @@ import { generateId } from '../../../base/ids.ts'
 import { timeRemapPropertyOf } from '../../../document/evaluation/time-remap.ts'
 import type { Project } from '../../../document/records/document-types.ts'
 import type { Marker } from '../../../document/records/layer-types.ts'
+import type { ModifierKind } from '../../../document/records/property-types.ts'
 import { clampTimeToComp, mirrorWorkAreas } from '../comp-times.ts'
 import { changeDocument } from '../document-commit.ts'
 import { findComp, getActiveComp, getMarkerList } from '../document-lookups.ts'
 import type { EditorStoreState, MarkerTarget } from '../editor-store-types.ts'
 import { trimCompTo, workAreaPart } from '../layers/comp-trimming.ts'
+import { bakeModifiers } from '../layers/property-links.ts'
 import { clampProjectLayersToSources } from '../layers/source-range.ts'
 import { lockedLayerIds } from '../selection-cleanup.ts'
 import { getState } from '../store-state.ts'
@@ -61,6 +63,9 @@ function updateMarker(target: MarkerTarget, markerId: string, patch: MarkerPatch
   })
 }
 
+/** They put another value in the place of the property's own. */
+const REPLACING: ReadonlySet<ModifierKind> = new Set(['parent', 'formula'])
+
 /** Layers that show the composition go on showing the same picture at the same time. */
 function followTrimmedComp(project: Project, compId: string, start: number) {
   const isMeant = ({ props }: Project['compositions'][number]['layers'][number]) =>
@@ -70,6 +75,12 @@ function followTrimmedComp(project: Project, compId: string, start: number) {
       const layer = isMeant(plainLayer) ? comp.layers[index]! : null
       if (layer?.props.type !== 'precomp') return
       layer.props.precomp.timeOffset -= start
+      // Links and formulas would still answer the former times.
+      bakeModifiers(
+        plainRecord(comp),
+        layer,
+        ({ type }, { path }) => path.endsWith('.timeRemap') && REPLACING.has(type),
+      )
       const remap = timeRemapPropertyOf(layer)
       if (!remap) return
       remap.value -= start

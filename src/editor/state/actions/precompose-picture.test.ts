@@ -22,8 +22,8 @@ const WIDTH = 'props.shape.strokeWidth'
 beforeEach(() => openTestComp([]))
 
 function turn(layerId: string) {
-  actions.addOrUpdateKeyframe(layerId, ROTATION, 10, 1)
-  actions.addOrUpdateKeyframe(layerId, ROTATION, 90, 3)
+  actions.addOrUpdateKeyframe(layerId, ROTATION, 1, 10)
+  actions.addOrUpdateKeyframe(layerId, ROTATION, 3, 90)
 }
 
 const WAYS: readonly PrecomposeOptions[] = [{ duration: 'match' }, { duration: 'trim' }, { mode: 'leave' }]
@@ -156,6 +156,23 @@ it('keeps the clocks of layers that move to the start of a shorter composition',
   expect(changeOfPicture(TIMES, () => actions.precompose([shape, text], { duration: 'trim' }))).toBeNull()
   actions.undo()
   const inner = actions.precompose([shape, text], { duration: 'match' })
+  const trim = () => {
+    actions.setWorkAreaStart(inner, 0.6)
+    actions.trimCompToWorkArea(inner)
+  }
+  expect(changeOfPicture(TIMES, trim)).toBeNull()
+})
+
+it.each(['formula', 'parent'] as const)('keeps what a %s shows of a composition when that is trimmed', (kind) => {
+  const [shape, leader] = [addNamed('Shape'), addNamed('Leader')]
+  turn(shape)
+  actions.addOrUpdateKeyframe(leader, WIDTH, 1, 1.5)
+  actions.addOrUpdateKeyframe(leader, WIDTH, 3, 2.5)
+  const inner = actions.precompose([shape])
+  const shown = activeComp().layers.find(({ type }) => type === 'precomp')!.id
+  actions.toggleTimeRemap([shown])
+  const source = { layerId: leader, path: WIDTH }
+  modify(shown, 'props.precomp.timeRemap', kind, kind === 'parent' ? { source } : { expression: '1 + time / 2' })
   const trim = () => {
     actions.setWorkAreaStart(inner, 0.6)
     actions.trimCompToWorkArea(inner)

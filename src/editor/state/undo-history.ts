@@ -127,6 +127,11 @@ export function isUndoBatchOpen(): boolean {
   return batchDepth > 0
 }
 
+/** The document from before the open batch, once the batch has changed it. */
+export function projectBeforeBatch(): Project | null {
+  return (batchDepth > 0 && isBatchRecorded && undoStack.at(-1)?.project) || null
+}
+
 export function endUndoBatch(): void {
   if (batchDepth === 0) return
   batchDepth--

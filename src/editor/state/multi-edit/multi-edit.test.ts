@@ -14,6 +14,7 @@ import {
   toggleStopwatchOnSelection,
   updateModifierOnSelection,
 } from './property-edits.ts'
+import { runInUndoBatch } from '../undo-history.ts'
 import { setTextStyleOnSelection, toggleTextStyleOnSelection } from './text-edits.ts'
 
 registerEffectDefinitions([{ id: 'blur', name: 'Blur', params: [] } as unknown as EffectDefinition])
@@ -186,4 +187,29 @@ it('keeps the other layers within range while one is dragged', () => {
   actions.selectLayers(['a', 'b'])
   setPropertyOnSelection('a', 'transform.opacity', 80, 0, true)
   expect(layerNamed('b').transform.opacity.value).toBe(100)
+})
+
+it('keeps the proportions of each layer while linked scales are dragged, also through zero and back', () => {
+  openTestComp([testLayer('solid', 'a'), testLayer('solid', 'mirrored'), testLayer('solid', 'wide')])
+  actions.setPropertyValue('mirrored', 'transform.scale', { x: -100, y: 100 })
+  actions.setPropertyValue('wide', 'transform.scale', { x: 200, y: 100 })
+  actions.selectLayers(['a', 'mirrored', 'wide'])
+  const before = editorStore.getState().project
+  const scaleOf = (id: string) => layerNamed(id).transform.scale.value
+  const drag = (id: string, ...scales: { x: number; y: number }[]) =>
+    runInUndoBatch(() => {
+      for (const scale of scales) setPropertyOnSelection(id, 'transform.scale', scale, 0, true)
+    })
+  drag('a', { x: 0, y: 0 }, { x: -20, y: -20 }, { x: 150, y: 150 })
+  expect([scaleOf('mirrored'), scaleOf('wide')]).toEqual([
+    { x: -150, y: 150 },
+    { x: 250, y: 125 },
+  ])
+  actions.undo()
+  expect(editorStore.getState().project).toBe(before)
+  drag('mirrored', { x: -50, y: 50 })
+  expect([scaleOf('a'), scaleOf('wide')]).toEqual([
+    { x: 50, y: 50 },
+    { x: 150, y: 75 },
+  ])
 })

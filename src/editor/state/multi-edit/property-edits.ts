@@ -12,12 +12,14 @@ import { modifierActions, type ModifierPatch } from '../actions/modifiers.ts'
 import { propertyValueActions, type PropertyWrite } from '../actions/property-values.ts'
 import { textStyleActions } from '../actions/text-styles.ts'
 import { findActiveLayer, getActiveComp } from '../document-lookups.ts'
+import { growLinkedAxes } from '../properties/linked-axes.ts'
 import { mapPropertyPath } from '../properties/matching-properties.ts'
 import { getPropertyAtPath } from '../properties/property-access.ts'
 import { followDrag, withEditedAxis } from '../properties/value-edits.ts'
 import { matchDimension } from '../properties/vector-dimensions.ts'
+import { SCALE_PATH } from '../scale-links.ts'
 import { getState } from '../store-state.ts'
-import { runInUndoBatch } from '../undo-history.ts'
+import { projectBeforeBatch, runInUndoBatch } from '../undo-history.ts'
 import { editTargets, forEachMappedTarget, multiEditTargets } from './multi-edit-targets.ts'
 
 const { setPropertyValue, setPropertyValues } = propertyValueActions
@@ -35,6 +37,16 @@ function setTextStroke(textId: string, path: string, value: PropertyValue): (() 
 function keyedValue(layer: Layer, path: string, time: number): PropertyValue | undefined {
   const property = getPropertyAtPath(layer, path)
   return property ? interpolateKeyframesForPath(property, time, path) : undefined
+}
+
+/** What a scale becomes while that of another selected layer is dragged to `value`, all axes together. */
+function followLinkedScale(target: Layer, edited: Layer, value: PropertyValue, time: number): PropertyValue | null {
+  // From where the drag began: a scale that has passed zero on the way has lost its proportions.
+  const before = projectBeforeBatch()
+  const [own, from] = [target, edited].map((layer) =>
+    keyedValue((before && findActiveLayer(before, layer.id)) ?? layer, SCALE_PATH, time),
+  )
+  return isVector(own) && isVector(from) && isVector(value) ? growLinkedAxes(own, from, value) : null
 }
 
 /**
@@ -66,7 +78,8 @@ export function setPropertyOnSelection(
       // A flat layer has no depth to change, and one in space keeps its own while flat layers are edited.
       if (axis === 'z' && isVector(own) && !isVec3(own)) return null
       const [from, to] = [matchDimension(before, own), matchDimension(value, own)]
-      const next = isRelative ? (followDrag(own, from, to, axis) ?? to) : withEditedAxis(own, to, axis)
+      const linked = isRelative && !axis && path === SCALE_PATH ? followLinkedScale(target, edited, value, time) : null
+      const next = linked ?? (isRelative ? (followDrag(own, from, to, axis) ?? to) : withEditedAxis(own, to, axis))
       const limited = isRelative ? clampValueToRange(next, propertyRange(target, mapped, time)) : next
       return () => writes.push({ id: target.id, path: mapped, value: limited })
     })

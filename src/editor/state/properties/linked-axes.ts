@@ -1,4 +1,5 @@
-import type { Vec2, Vec3 } from '../../../document/records/value-types.ts'
+import { isVec3 } from '../../../document/records/value-predicates.ts'
+import type { Vec2, Vec3, Vector } from '../../../document/records/value-types.ts'
 
 const ZERO = 1e-6
 
@@ -38,4 +39,18 @@ export function setLinkedAxis3D(
   if (!isZero) return { value: { ...current, [axis]: value }, ratio }
   const kept = ratio ?? { x: 1, y: 1, z: 1 }
   return { value: { ...scaled(kept, value), [axis]: value }, ratio: kept }
+}
+
+/**
+ * What a scale becomes while that of another layer is dragged from `from` to `to` with linked axes: it grows by as much,
+ * and keeps its own proportions, also when one of the two is mirrored. Null where there are none to keep.
+ */
+export function growLinkedAxes(value: Vector, from: Vector, to: Vector): Vector | null {
+  const axis = Math.abs(from.x) >= Math.abs(from.y) ? 'x' : 'y'
+  const reach = Math.max(Math.abs(value.x), Math.abs(value.y))
+  if (reach <= ZERO || Math.abs(from[axis]) <= ZERO) return null
+  const grown = reach + to[axis] * Math.sign(from[axis]) - Math.abs(from[axis])
+  const flat = { x: (value.x / reach) * grown, y: (value.y / reach) * grown }
+  if (!isVec3(value)) return flat
+  return { ...flat, z: isVec3(from) ? (value.z / reach) * grown : value.z }
 }

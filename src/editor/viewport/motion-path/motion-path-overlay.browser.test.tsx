@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import { userEvent } from 'vitest/browser'
+import { interpolateKeyframes } from '../../../document/evaluation/keyframe-interpolation.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import type { Keyframe } from '../../../document/records/property-types.ts'
 import type { Vector } from '../../../document/records/value-types.ts'
@@ -66,6 +67,29 @@ describe('keyframes in the picture', () => {
     expect([values()[1], values('b')[0]]).toEqual([near(700, 300), near(200, 800)])
     await compMouse.click({ x: 700, y: 300 })
     expect(selected()).toEqual(['a1'])
+  })
+
+  it('keep the overshoot beside them as it was', async () => {
+    const eased = { easing: 'bezier' } as const
+    const [from, to] = [
+      { x: 200, y: 200 },
+      { x: 600, y: 200 },
+    ]
+    open(
+      moving('a', [
+        [0, from, eased],
+        [1, to, { ...eased, inHandle: { x: 0.5, y: 1.6 } }],
+      ]),
+    )
+    // There the way passes its end.
+    actions.addOrUpdateKeyframe('a', 'transform.position', 0.59)
+    actions.selectKeyframes([{ layerId: 'a', path: 'transform.position', kfId: keys()[1]!.id }])
+    await compMouse.drag(keys()[1]!.value, { x: 400, y: 200 })
+    expect(values()[1]!.x).toBeLessThan(450)
+    const { position } = layerNamed('a').transform
+    const places = Array.from({ length: 50 }, (_, step) => (interpolateKeyframes(position, step / 50) as Vector).x)
+    expect(Math.min(...places)).toBeGreaterThan(100)
+    expect(Math.max(...places)).toBeLessThan(700)
   })
 
   it('follow the pointer below a turned parent, and stay where they are in a locked layer', async () => {

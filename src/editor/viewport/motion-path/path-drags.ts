@@ -5,11 +5,13 @@ import {
   mirroredTangent,
 } from '../../../document/evaluation/spatial-tangents.ts'
 import { addVectors, scaleVector, subtractVectors } from '../../../document/geometry/vectors.ts'
+import type { AnimatedProperty } from '../../../document/records/property-types.ts'
 import type { Vec2, Vector } from '../../../document/records/value-types.ts'
 import { lockDeltaToAxis, lockPointToAxis } from '../../services/viewport-input-state.ts'
 import { changeDocument } from '../../state/document-commit.ts'
 import { findActiveLayer } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
+import { changeKeyValue } from '../../state/properties/handle-reach.ts'
 import { itemsByProperty } from '../../state/properties/keyframe-refs.ts'
 import { plainRecord } from '../../state/working-copy.ts'
 import type { BoxDrag } from '../drawing/box-drag.ts'
@@ -21,14 +23,18 @@ const DRAG_THRESHOLD = 3
 const TANGENT_LENGTH = 40
 
 /** Changes keyframes, each through its working copy, in one change of the document. */
-function changeKeys(points: readonly PathPoint[], change: (changed: PositionKey, point: PathPoint) => void) {
+function changeKeys(
+  points: readonly PathPoint[],
+  change: (changed: PositionKey, point: PathPoint, place: { position: AnimatedProperty; index: number }) => void,
+) {
   const groups = itemsByProperty(points.map((point) => ({ ...keyRef(point.entry, point.key), point })))
   changeDocument(({ project }) => {
     for (const { layerId, byId } of groups.values()) {
-      const keys = findActiveLayer(project, layerId)?.transform.position.keyframes ?? []
-      plainRecord(keys).forEach(({ id }, index) => {
+      const position = findActiveLayer(project, layerId)?.transform.position
+      if (!position) continue
+      plainRecord(position.keyframes).forEach(({ id }, index) => {
         const point = byId.get(id)?.point
-        if (point) change(keys[index] as PositionKey, point)
+        if (point) change(position.keyframes[index] as PositionKey, point, { position, index })
       })
     }
   })
@@ -46,9 +52,12 @@ export function createKeyDrag(
     update({ point, shiftKey }) {
       const way = { x: point.x - start.x, y: point.y - start.y }
       const delta = shiftKey ? lockDeltaToAxis(way.x, way.y) : way
-      changeKeys(points, (changed, { entry, key }) => {
+      changeKeys(points, (changed, { entry, key }, { position, index }) => {
         const value = dragPosition(entry.space, key.value, delta)
-        if (value) changed.value = value
+        if (!value) return
+        // Between keyframes that move together, nothing changes.
+        if (points.length > 1) changed.value = value
+        else changeKeyValue(position, index, value)
       })
       return {}
     },

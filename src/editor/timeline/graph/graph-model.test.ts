@@ -1,5 +1,6 @@
 import { beforeEach, describe, expect, it } from 'vitest'
 import type { Keyframe } from '../../../document/records/property-types.ts'
+import type { Vec3 } from '../../../document/records/value-types.ts'
 import { changeDocumentWithoutUndo } from '../../state/document-commit.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { setSelectionScope } from '../../state/selection-scope.ts'
@@ -9,6 +10,7 @@ import { GraphEditorStore } from '../../state/graph/graph-editor-store.ts'
 import { isHandleBroken, keyframeHandlePoints, pointToHandle } from './graph-handles.ts'
 import { formatGraphNumber } from './graph-numbers.ts'
 import { buildGraphSeries } from './graph-series.ts'
+import { sampleCurveRuns } from './view/sample-curve.ts'
 import { graphKeyframeRefs, graphTargetsFromSelection } from '../../state/graph/graph-targets.ts'
 import { setLinkedAxis2D, setLinkedAxis3D } from '../../state/properties/linked-axes.ts'
 
@@ -92,6 +94,21 @@ describe('series', () => {
     expect(opacity!.channels[0]!.set(50, 140)).toBe(100)
     expect(linked!.channels[0]!.set({ x: 100, y: 50 }, 200)).toEqual({ x: 200, y: 100 })
     expect(build(['a'])[1]!.channels[0]!.set({ x: 100, y: 50 }, 200)).toEqual({ x: 200, y: 50 })
+  })
+
+  it('show an orientation as it turns: the shortest way, and in steps where it is held', () => {
+    const keyframes = [0, 300, 0].map((z, time): Keyframe<Vec3> => {
+      return { id: `k${time}`, time, value: { x: 0, y: 0, z }, easing: time === 1 ? 'hold' : 'linear' }
+    })
+    changeDocumentWithoutUndo((draft) => {
+      draft.project.compositions[0]!.layers[0]!.transform.orientation = { value: { x: 0, y: 0, z: 0 }, keyframes }
+    })
+    const orientation = { layerId: 'a', path: 'transform.orientation' }
+    const [series] = buildGraphSeries(targets(orientation), project(), [], null, false, new Map())
+    const [run] = sampleCurveRuns(series!, series!.channels[2]!, { start: 0, end: 3 }, 60)
+    const valueAt = (time: number) => run![run!.findLastIndex((at, index) => index % 2 === 0 && at <= time) + 1]
+    expect(valueAt(0.25)).toBeCloseTo(-15, 6)
+    expect([valueAt(1), valueAt(2 - 1e-7), valueAt(2)]).toEqual([300, 300, 0])
   })
 
   it('find the matching channel in another property', () => {

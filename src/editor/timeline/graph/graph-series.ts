@@ -1,6 +1,7 @@
 import { clampToRange, COLOR_CHANNEL_RANGE, propertyRange } from '../../../document/effects/property-ranges.ts'
 import { evaluateProperty } from '../../../document/evaluation/evaluate-property.ts'
 import { makeEvaluationContext } from '../../../document/evaluation/evaluation-context.ts'
+import { interpolateKeyframesForPath } from '../../../document/evaluation/keyframe-interpolation.ts'
 import type { Project } from '../../../document/records/document-types.ts'
 import type { ValueRange } from '../../../document/records/layer-properties.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
@@ -38,7 +39,7 @@ export interface GraphSeries {
   colors: Readonly<Record<string, string>>
   inPoint: number
   outPoint: number
-  /** The value with its modifiers; only there when they are shown and the property has any. */
+  /** The value with its modifiers when they are shown, or that of an orientation; others follow their keyframes. */
   evaluate?: (time: number) => PropertyValue
 }
 
@@ -79,6 +80,19 @@ function modifiedValue(layer: Layer, path: string, prop: AnimatedProperty, { pro
   return (time: number) => evaluateProperty(prop, time, context)
 }
 
+/** For what isn't drawn from the keyframes alone. */
+function shownValue(
+  layer: Layer,
+  path: string,
+  prop: AnimatedProperty,
+  options: SeriesOptions,
+): Pick<GraphSeries, 'evaluate'> {
+  if (options.showModifiers && prop.modifiers?.length) return { evaluate: modifiedValue(layer, path, prop, options) }
+  // All its angles together turn the shortest way.
+  const turns = path === 'transform.orientation' && prop.keyframes.length > 1
+  return turns ? { evaluate: (time) => interpolateKeyframesForPath(prop, time, path) } : {}
+}
+
 function buildSeries({ target, label }: GraphTarget, options: SeriesOptions): GraphSeries | null {
   const { layerId, path } = target
   const layer = findLayer(getActiveComp(options.project), layerId)
@@ -97,7 +111,7 @@ function buildSeries({ target, label }: GraphTarget, options: SeriesOptions): Gr
     colors: {},
     inPoint: layer.inPoint,
     outPoint: layer.outPoint,
-    ...(options.showModifiers && prop.modifiers?.length && { evaluate: modifiedValue(layer, path, prop, options) }),
+    ...shownValue(layer, path, prop, options),
   }
 }
 

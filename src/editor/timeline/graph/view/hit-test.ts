@@ -5,6 +5,7 @@ import { nearestCurveParam } from '../../../../document/paths/nearest-point-on-p
 import { firstKeyframeFrom } from '../../track-span.ts'
 import type { GraphSeries, GraphSeriesChannel } from '../graph-series.ts'
 import { type DrawnHandle, type DrawnPoint, type GraphContent, handlesBetween, pointsBetween } from './graph-points.ts'
+import { BEFORE_STEP } from './sample-curve.ts'
 
 /** Within this many pixels, a point or a handle is taken hold of. */
 const GRAB_RADIUS = 8
@@ -46,9 +47,6 @@ export function handleAt(content: GraphContent, x: number, y: number): DrawnHand
   }
   return nearest
 }
-
-/** Seconds before the next keyframe at which a held value is still sure to hold. */
-const BEFORE_STEP = 1e-6
 
 interface TimeSpan {
   from: number

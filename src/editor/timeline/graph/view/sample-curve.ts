@@ -10,6 +10,8 @@ const MAX_EVALUATIONS = 4096
 /** Of whole numbers between two samples. */
 const MAX_STEPS = 256
 const HALVINGS = 28
+/** Seconds before the next keyframe at which a held value is still sure to hold. */
+export const BEFORE_STEP = 1e-6
 
 /** Points of a line: time, value, time, value and so on. */
 export type CurveRun = number[]
@@ -80,9 +82,13 @@ function evaluatedRun(
 ): CurveRun {
   const count = Math.min(MAX_EVALUATIONS, Math.max(2, Math.ceil(((end - start) * pxPerSec) / PX_PER_SAMPLE)))
   const times = Array.from({ length: count + 1 }, (_, step) => start + ((end - start) * step) / count)
-  const inside = keyframes.slice(firstKeyframeFrom(keyframes, start), firstKeyframeFrom(keyframes, end))
+  const first = firstKeyframeFrom(keyframes, start)
+  const inside = keyframes.slice(first, firstKeyframeFrom(keyframes, end))
+  const isAfterHold = (index: number) => keyframes[first + index - 1]?.easing === 'hold'
   // More keyframes than samples add nothing that could be seen.
-  if (inside.length <= count) times.push(...inside.map(({ time }) => time))
+  if (inside.length <= count) {
+    times.push(...inside.flatMap(({ time }, index) => (isAfterHold(index) ? [time - BEFORE_STEP, time] : time)))
+  }
   return times
     .sort((a, b) => a - b)
     .flatMap((time) => {

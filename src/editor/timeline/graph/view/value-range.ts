@@ -129,7 +129,7 @@ export function graphFitBounds(
       addValue(shownKeyframeValue(series, key))
     }
     if (series.evaluate) {
-      if (!ids) [series.inPoint, series.outPoint].forEach((time) => own.add(time))
+      if (!ids && series.prop.modifiers?.length) [series.inPoint, series.outPoint].forEach((time) => own.add(time))
       sampleOverRange(series.evaluate, [own.min, own.max], addValue)
     }
     times.add(own.min)

@@ -132,6 +132,12 @@ export function spatialParameter(left: Keyframe, right: Keyframe, e: number): nu
   return parameterAtLength(arcLengthsOf(left), e)
 }
 
+/** How long the way from one key to the next is. */
+export function spatialLength(left: Keyframe, right: Keyframe): number {
+  readControls(left, right)
+  return arcLengthsOf(left).length
+}
+
 /** The point of `controls` that shows which way the curve leaves its end: tangents without a length tell nothing. */
 function directionPoint(end: number, inner: number, outer: number): number {
   const isApart = (point: number) =>

@@ -10,9 +10,10 @@ import { changeDocument } from '../document-commit.ts'
 import { findActiveLayer } from '../document-lookups.ts'
 import type { KeyframeRef } from '../editor-store-types.ts'
 import { changeLayer } from '../layer-change.ts'
-import { changeKeyValue, withoutKeyframes } from '../properties/handle-reach.ts'
+import { changeKeyValue } from '../properties/handle-reach.ts'
 import { insertKeyframeKeepingCurve } from '../properties/keyframe-insertion.ts'
 import { deselectKeyframes, groupByProperty } from '../properties/keyframe-refs.ts'
+import { withoutKeyframes } from '../properties/keyframe-removal.ts'
 import {
   editablePropertyAtPath,
   getPropertyAtPath,

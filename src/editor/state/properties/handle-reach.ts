@@ -37,7 +37,7 @@ function shareOfChange(former: Segment, present: Segment, channel?: ChannelName)
 }
 
 /** What changes in a keyframe so that its far-reaching handles keep their ends, though their segment is another one. */
-function keptReach(key: Keyframe, side: HandleSide, former: Segment, present: Segment): Partial<Keyframe> {
+export function keptReach(key: Keyframe, side: HandleSide, former: Segment, present: Segment): Partial<Keyframe> {
   const origin = side === 'outHandle' ? 0 : 1
   const share = (former.to.time - former.from.time) / (present.to.time - present.from.time)
   const placed = (handle: EaseHandle, channel?: ChannelName): EaseHandle => ({
@@ -54,26 +54,6 @@ function keptReach(key: Keyframe, side: HandleSide, former: Segment, present: Se
     changes.channelHandles = { ...(changes.channelHandles ?? key.channelHandles), [name]: moved }
   }
   return changes
-}
-
-/** The keyframes without some of them. */
-export function withoutKeyframes(keyframes: readonly Keyframe[], ids: ReadonlySet<string>): Keyframe[] {
-  const kept: Keyframe[] = []
-  let last = -1
-  for (const [index, key] of keyframes.entries()) {
-    if (ids.has(key.id)) continue
-    const before = keyframes[last]
-    kept.push(key)
-    if (before && index > last + 1) {
-      const present = { from: before, to: key }
-      const leaving = { from: before, to: keyframes[last + 1]! }
-      const arriving = { from: keyframes[index - 1]!, to: key }
-      kept[kept.length - 2] = { ...kept.at(-2)!, ...keptReach(before, 'outHandle', leaving, present) }
-      kept[kept.length - 1] = { ...key, ...keptReach(key, 'inHandle', arriving, present) }
-    }
-    last = index
-  }
-  return kept
 }
 
 /** Gives a keyframe of a working copy another value. */

@@ -115,7 +115,7 @@ function solveEaseParameter(out: EaseHandle, into: EaseHandle, u: number): numbe
 }
 
 /** Cuts an ease curve in two whose halves together run as it did; null where handles can't express that. */
-function splitEase(out: EaseHandle, into: EaseHandle, u: number): EaseSplit | null {
+export function splitEase(out: EaseHandle, into: EaseHandle, u: number): EaseSplit | null {
   const s = solveEaseParameter(out, into, u)
   const l1 = lerp(START, out, s)
   const q = lerp(out, into, s)
@@ -150,9 +150,9 @@ function splitChannels(split: SplitSegment, left: Keyframe, right: Keyframe, u: 
   }
 }
 
-type Curve = readonly [Vector, Vector, Vector, Vector]
+export type Curve = readonly [Vector, Vector, Vector, Vector]
 
-function divideCurve([a, b, c, d]: Curve, s: number) {
+export function divideCurve([a, b, c, d]: Curve, s: number) {
   const l1 = lerpVectors(a, b, s)
   const q = lerpVectors(b, c, s)
   const r2 = lerpVectors(c, d, s)

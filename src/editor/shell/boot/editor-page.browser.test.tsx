@@ -2,6 +2,7 @@ import { createRoot, type Root } from 'react-dom/client'
 import { afterEach, expect, it, vi } from 'vitest'
 import '../../kit/theme/interface.css'
 import { createFakeDesktopBridge } from '../../../bridge/testing/fake-desktop-bridge.ts'
+import { beginBlockingLoad, endBlockingLoad } from '../../services/session/boot-screen.ts'
 import { withTimeout } from '../../services/session/task-waits.ts'
 import { EditorPage } from './editor-page.tsx'
 import { StartErrorBoundary } from './start-error-boundary.tsx'
@@ -26,6 +27,9 @@ afterEach(() => {
 })
 
 it('fills the window with title bar, workspace and status bar, and has the host show it', async () => {
+  // Another test on the same page may have ended its start already.
+  endBlockingLoad()
+  beginBlockingLoad('Starting Up')
   mount(<EditorPage />)
   await vi.waitFor(() => expect(told()).toContain('bootDone'))
   expect(told().filter((member) => member === 'rendererReady')).toHaveLength(1)

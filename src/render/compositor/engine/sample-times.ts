@@ -39,14 +39,13 @@ export function stutterTime(effects: readonly EvaluatedEffect[], time: number, s
   const stutter = effects.find(({ effectId }) => effectId === 'stutter')
   if (!stutter) return time
   const rate = Math.max(0.1, numberParam(stutter.params, 'frameRate', 24) || 24)
-  if (!state) return Math.floor(time * rate + 1e-6) / rate
+  const even = Math.floor(time * rate + 1e-6) / rate
+  if (!state) return even
   const { layer, spliced } = state
   const shift = spliced ? time - spliced.remapToFrame(time) : 0
   const keyed = layer.effects.find(({ id }) => id === stutter.instanceId)?.params['frameRate']
   const isKeyed = keyed && keyed.keyframes.length > 0 && enabledModifiers(keyed).length === 0
-  const held = isKeyed
-    ? stepAt(keyed as AnimatedProperty<number>, time - shift) + shift
-    : Math.floor(time * rate + 1e-6) / rate
+  const held = isKeyed ? stepAt(keyed as AnimatedProperty<number>, time - shift) + shift : even
   const start = layer.inPoint + shift
   return hasReached(time, start) ? Math.max(held, start) : held
 }

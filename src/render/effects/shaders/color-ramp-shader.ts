@@ -55,9 +55,13 @@ void main() {
 
   float t = luma601(limited(c.rgb)) * U_PARAMS0.w * 0.01 + U_PARAMS0.z * 0.01;
   bool goesOn = extension > 2.5;
+  float light = 1.0;
 #ifdef COLOR_HDR
-  // A ramp that covers the range once also maps what lies beyond it.
-  if (extension < 0.5 && U_PARAMS0.z == 0.0 && U_PARAMS0.w == 100.0) goesOn = true;
+  // On a ramp that covers the range once, what is brighter than white has the last colour, as much brighter.
+  if (extension < 0.5 && U_PARAMS0.z == 0.0 && U_PARAMS0.w == 100.0) {
+    light = max(t, 1.0);
+    t = clamp(t, 0.0, 1.0);
+  }
 #endif
   if (!goesOn) {
     // The end of a repetition shows the end of the ramp, so that white gets the last colour.
@@ -65,7 +69,7 @@ void main() {
     else if (extension < 1.5) t = clamp(t, 0.0, 1.0);
     else t = 1.0 - abs(mod(t, 2.0) - 1.0);
   }
-  vec3 mapped = rampAt(t, count, clamp(U_PARAMS0.x * 0.01, 0.0, 1.0), mode, goesOn);
+  vec3 mapped = light * rampAt(t, count, clamp(U_PARAMS0.x * 0.01, 0.0, 1.0), mode, goesOn);
   fragColor = vec4(mix(mapped, c.rgb, U_PARAMS0.y * 0.01), c.a);
 }
 `

@@ -87,8 +87,16 @@ describe('colour effects', () => {
     }
   })
 
-  it('map light beyond white by the slope of the ramp, and expose it without an overflow', () => {
+  it('give light beyond white the last colour of a ramp, and expose it without an overflow', () => {
     expect(drawPixel('color-ramp', {}, [3, 3, 3, 1], 'rgba32f')).toEqual(near([3, 3, 3, 1], 1e-5))
+    const ramp = [
+      { pos: 0, color: { r: 0.1, g: 0, b: 0.4, a: 1 } },
+      { pos: 0.7, color: { r: 1, g: 0.9, b: 0.6, a: 1 } },
+    ]
+    for (const light of [1, 2]) {
+      const mapped = drawPixel('color-ramp', { ramp }, [light, light, light, 1], 'rgba32f')
+      expect(mapped).toEqual(near([light, 0.9 * light, 0.6 * light, 1], 1e-5))
+    }
     const light = 1e20 * 2 ** (20 / 2.2)
     expect(drawPixel('exposure', { exposure: 20 }, [1e20, 0, 0, 1], 'rgba32f')).toEqual(near([light, 0, 0, 1], 1e-4))
   })

@@ -252,6 +252,8 @@ export interface EffectPass extends PictureReach {
   mapLayerRectSlot?: number
   /** That box goes round what can be seen of the map, not round its whole content. */
   mapLayerTightRect?: boolean
+  /** Is 1 where layers are blended as light is. What light covers is then less than what it looks like. */
+  blendsLightSlot?: number
   /** Gets the opacity of the map's layer. */
   mapLayerOpacitySlot?: number
   /** A further layer that it reads, always as its third picture. */

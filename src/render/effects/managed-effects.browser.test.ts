@@ -138,6 +138,12 @@ describe('in every working space', () => {
     expect(differentPixels(own, await complete('ACEScg'), 2)).toBe(0)
   })
 
+  it.each(['glow', 'cc-light-rays'])('the light of %s beside its layer', async (id) => {
+    const lamp = box(SIZE, { at: { x: 200, y: 100 }, size: { x: 80, y: 70 }, color: orange, effects: [effect(id)] })
+    const comp = scene(SIZE.width, SIZE.height, [lamp], { bgColor: { r: 0, g: 0, b: 0, a: 1 } })
+    expect(differentPixels(await draw(comp, [], null), await draw(comp, [], 'ACEScg'), 3)).toBeLessThan(PIXELS / 100)
+  })
+
   it('a grey map moves nothing', async () => {
     const moving = effect('displacement-map', { mapLayer: MAP_LAYER_ID, maxDisp: { x: 90, y: 90 } })
     const frameWith = (...effects: Layer['effects']) =>

@@ -45,6 +45,8 @@ interface DisplayColors {
   from: OcioTransform
   /** A typed colour there. */
   ofTyped: (color: Color) => Color
+  /** Whether the working space holds light itself, as linear ones do: layers are then blended as light is. */
+  isWorkingWithLight: boolean
 }
 
 interface OcioFrameState {
@@ -135,6 +137,11 @@ export class OcioGpuProcessor {
     return state.displayColors
   }
 
+  /** Whether half of a layer's light is half of its opacity, and not what looks half as bright. */
+  get blendsLight(): boolean {
+    return this.displayColors?.isWorkingWithLight ?? false
+  }
+
   /**
    * Null when the effect changes nothing or its transform can't be built, which `colorEffectFailure` tells the user.
    * What goes wrong on the GPU may pass: it is thrown, as by any other effect, and not remembered.
@@ -215,11 +222,14 @@ export class OcioGpuProcessor {
     const typed = authoringColorSpaceName(loaded, settings)
     const light = linearRec709SpaceName(loaded)
     if (!light) return null
+    const toLight = colorSpaceProcessor(loaded, working, light)
+    const lightOf = (grey: number) => transformColor(toLight, [grey, grey, grey])[1]
     const shade = (value: number) => Math.sign(value) * linearToSrgb(Math.abs(value))
     return {
-      to: this.#transform(loaded, colorSpaceProcessor(loaded, working, light), 'to-display-colors'),
+      to: this.#transform(loaded, toLight, 'to-display-colors'),
       from: this.#transform(loaded, colorSpaceProcessor(loaded, light, working), 'from-display-colors'),
       ofTyped: colorConversion(colorSpaceProcessor(loaded, typed, light), shade),
+      isWorkingWithLight: Math.abs(lightOf(0.5) - 2 * lightOf(0.25)) < 1e-3,
     }
   }
 

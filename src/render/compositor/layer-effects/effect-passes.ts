@@ -64,6 +64,7 @@ function runEffectPass(engine: EngineContext, effectJob: EffectJob, drawnPass: D
     const { width, height } = engine.scope
     const uniforms = pass.uniforms(effect.params, width, height, job.time)
     uniforms[RESOLUTION_SLOT] = engine.scope.resScale
+    if (pass.blendsLightSlot !== undefined) uniforms[pass.blendsLightSlot] = Number(engine.parts.color.blendsLight)
     setMapSlots(uniforms, pass, maps)
     setSpaceSlots(engine, uniforms, effectJob, pass)
     const drawn = passRegion(engine, effectJob, drawnPass)

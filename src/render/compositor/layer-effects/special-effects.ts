@@ -64,8 +64,10 @@ const byPart =
 
 function drawGlow(engine: EngineContext, effectJob: EffectJob): Steps<RenderTarget | null> {
   const { input, effect } = effectJob
-  const { resScale } = engine.scope
-  return engine.parts.renderers.glow.render({ input, shown: shownPixels(effectJob), params: effect.params, resScale })
+  const { scope, parts } = engine
+  const shown = shownPixels(effectJob)
+  const { blendsLight } = parts.color
+  return parts.renderers.glow.render({ input, shown, params: effect.params, resScale: scope.resScale, blendsLight })
 }
 
 function* drawDistanceToEdge(engine: EngineContext, { input, effect, job }: EffectJob): Steps<RenderTarget | null> {

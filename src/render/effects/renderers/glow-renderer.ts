@@ -18,7 +18,7 @@ import {
   GLARE_UPSAMPLE_FRAG,
 } from '../shaders/glow-shaders.ts'
 import { toHdrVariant } from '../shaders/pass-conventions.ts'
-import type { PictureJob, PictureRenderer, RendererTools } from './renderer-types.ts'
+import type { GlowJob, PictureRenderer, RendererTools } from './renderer-types.ts'
 
 interface GlowParams {
   radius: number
@@ -99,7 +99,7 @@ function inNextLevel(rect: Rect | null, { width, height }: Pick<GlowLevel, 'widt
 }
 
 /** Adds the light of bright pixels to what surrounds them, by way of ever smaller pictures of it. */
-export class GlowRenderer implements PictureRenderer<PictureJob> {
+export class GlowRenderer implements PictureRenderer<GlowJob> {
   readonly #tools: RendererTools
   readonly #hasFloatTargets: boolean
 
@@ -108,7 +108,7 @@ export class GlowRenderer implements PictureRenderer<PictureJob> {
     this.#hasFloatTargets = hasFloatTargets(tools.gl)
   }
 
-  render(job: PictureJob): Steps<RenderTarget | null> {
+  render(job: GlowJob): Steps<RenderTarget | null> {
     return ownTargets(new OwnedTargets(this.#tools.targets), (own) => this.#draw(own, job))
   }
 
@@ -116,7 +116,7 @@ export class GlowRenderer implements PictureRenderer<PictureJob> {
 
   *#draw(
     own: OwnedTargets,
-    { input, params, resScale, shown = allPixels(input) }: PictureJob,
+    { input, params, resScale, shown = allPixels(input), blendsLight = false }: GlowJob,
   ): Steps<RenderTarget | null> {
     yield
     const glow = normalizeGlowParams(params)
@@ -140,6 +140,7 @@ export class GlowRenderer implements PictureRenderer<PictureJob> {
     const hasMore = levels.length > 1
     const wideShare = hasMore ? weight / (weight + levels[0]!.weight) : 0
     const sharpLight = (1 - wideShare) * slots[24]!
+    slots[25] = Number(blendsLight)
     slots[23] = sharpLight < UNSEEN_SHARP_LIGHT && !isFloat ? 1 : wideShare
     slots.set([input.width, input.height], 8)
     const key = `glare-composite${isFloat ? '-hdr' : ''}`

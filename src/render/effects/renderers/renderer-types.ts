@@ -35,6 +35,11 @@ export interface PictureJob {
   resScale: number
 }
 
+export interface GlowJob extends PictureJob {
+  /** Whether layers are blended as light is. */
+  blendsLight?: boolean
+}
+
 export interface DistanceToEdgeJob extends PictureJob {
   /** Where the composition lies in a buffer that may reach beyond it. */
   frame: Rect
@@ -92,7 +97,7 @@ export interface BlurMapJob extends PictureJob {
 }
 
 export interface EffectRenderers {
-  readonly glow: PictureRenderer<PictureJob>
+  readonly glow: PictureRenderer<GlowJob>
   readonly distanceToEdge: PictureRenderer<DistanceToEdgeJob>
   readonly lensBlur: PictureRenderer<LensBlurJob>
   readonly blurMap: PictureRenderer<BlurMapJob>

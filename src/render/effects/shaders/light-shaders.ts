@@ -6,13 +6,22 @@ import { asNumber, asPoint, optionCodeLookup } from '../catalogue/param-values.t
 import { meanColorPasses } from './average-color-shaders.ts'
 import { FLOAT_COLOR_GLSL, TEXEL_AND_LUMA_GLSL } from './color-models-glsl.ts'
 import { rgbOf } from './color-passes.ts'
+import { SRGB_GLSL } from './srgb-glsl.ts'
 import { BLEND_COLORS_GLSL, EFFECT_PRELUDE_GLSL, packUniforms, toHdrVariant } from './pass-conventions.ts'
 import { readsAnywhere, readsOnLayer } from './pass-reach.ts'
 import { FIXED_INPUT_GLSL } from './warp-passes.ts'
 
+// Blended as light is, a share that only looks as bright as the light on it would be too much. `alpha` is the layer's.
+const LIGHT_COVER_GLSL = `${SRGB_GLSL}vec4 coveredByLight(vec3 colour, float cover, float alpha) {
+  float covered = mix(toLinear(vec3(cover)).r, 1.0, alpha);
+  vec3 light = mix(toLinear(colour * cover), toLinear(colour), alpha);
+  return vec4(toDisplay(light / max(covered, 1e-6)), covered);
+}
+`
+
 // uTex0 holds the mean colour round the centre in its first pixel, uTex1 the layer. 12 to 14 the light's colour. 20 the
 // intensity, 21 the radius, 22 how soft the beams are, in percent, 23 square, 24, 25 the centre, 26 the angle in radians,
-// 27 takes the colour from the layer, 28 may go beyond white, 29 is negative for ways of blending that only it has.
+// 27 takes the colour from the layer, 28 may go beyond white, 29 is negative for ways of blending that only it has, 30 says that layers are blended as light is.
 const RAY_BURST_FRAG = `uniform sampler2D uTex1;
 float beamAt(vec2 cell) {
   vec2 p = fract(cell * vec2(123.34, 456.21));
@@ -63,12 +72,14 @@ void main() {
     fragColor = straight(vec4(blended * cover, cover) + premultiplied(layer) * (1.0 - cover));
   }
   if (U_PARAMS2.x < 0.5) fragColor.rgb = min(fragColor.rgb, max(layer.rgb, 1.0));
+  bool isAlone = code > -1.5 && code < -0.5;
+  if (U_PARAMS2.z > 0.5) fragColor = coveredByLight(fragColor.rgb, cover, isAlone ? 0.0 : layer.a);
 }
 `
 
 // 12 to 14 the light's colour. 20 the angle in radians, 21 smooth, 22 the band's width, 23 the intensity, 24, 25 a point
 // of its middle, 26 the intensity of edges and 27 their thickness, 28 is negative for ways of taking the light that only
-// it has.
+// it has, 30 says that layers are blended as light is.
 const SHINE_FRAG = `void main() {
   vec4 layer = texelHere();
   fragColor = layer;
@@ -86,7 +97,10 @@ const SHINE_FRAG = `void main() {
   }
   float share = clamp(light, 0.0, 1.0);
   float code = U_PARAMS2.x;
-  if (code < -2.5) fragColor = vec4(U_COLOR1.rgb, layer.a * share);
+  if (code < -2.5) {
+    fragColor = U_PARAMS2.z > 0.5 ? coveredByLight(U_COLOR1.rgb, share, 0.0) : vec4(U_COLOR1.rgb, share);
+    fragColor.a *= layer.a;
+  }
   else if (code < -1.5) fragColor.rgb = mix(layer.rgb, U_COLOR1.rgb, share);
   else if (code < -0.5) fragColor.rgb = layer.rgb + U_COLOR1.rgb * light;
   else fragColor.rgb = mix(layer.rgb, blendColors(U_COLOR1.rgb, layer.rgb), share);
@@ -94,9 +108,9 @@ const SHINE_FRAG = `void main() {
 `
 
 function lightPass(key: string, body: string, uniforms: EffectPass['uniforms'], rest: Partial<EffectPass>): EffectPass {
-  const helpers = `${FIXED_INPUT_GLSL}${TEXEL_AND_LUMA_GLSL}${FLOAT_COLOR_GLSL}${BLEND_COLORS_GLSL}`
+  const helpers = `${FIXED_INPUT_GLSL}${TEXEL_AND_LUMA_GLSL}${FLOAT_COLOR_GLSL}${LIGHT_COVER_GLSL}${BLEND_COLORS_GLSL}`
   const glsl = `${EFFECT_PRELUDE_GLSL}${helpers}${body}`
-  return { key, glsl, hdrGlsl: toHdrVariant(glsl), layerSpace: true, uniforms, ...rest }
+  return { key, glsl, hdrGlsl: toHdrVariant(glsl), layerSpace: true, blendsLightSlot: 30, uniforms, ...rest }
 }
 
 const RADIANS = Math.PI / 180

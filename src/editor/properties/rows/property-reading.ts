@@ -8,7 +8,7 @@ import { interpolateKeyframesForPath } from '../../../document/evaluation/keyfra
 import type { ValueRange } from '../../../document/records/layer-properties.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import type { AnimatedProperty } from '../../../document/records/property-types.ts'
-import { isGradientPaint } from '../../../document/records/value-predicates.ts'
+import { isColor, isGradientPaint } from '../../../document/records/value-predicates.ts'
 import type { PropertyValue } from '../../../document/records/value-types.ts'
 import { onAudioAnalysisReady } from '../../../sound/audio-analysis.ts'
 import { useOnScreen, useStoreWhenOnScreen } from '../../kit/on-screen.ts'
@@ -18,6 +18,7 @@ import type { EditorStoreState } from '../../state/editor-store-types.ts'
 import { paintSlotOfPath } from '../../state/properties/matching-properties.ts'
 import { getPropertyAtPath, isHoldOnlyProperty } from '../../state/properties/property-access.ts'
 import { parseModifierPath } from '../../state/properties/property-paths.ts'
+import { readEffectPaint } from '../color/paint-editor/effect-paint.ts'
 import { panelTime } from './panel-time.ts'
 import { propertyHelpText } from './property-help.ts'
 
@@ -63,10 +64,12 @@ function displayedValue(
   return evaluateProperty(property, time, { comp, assets, compositions, targetLayer: layer, targetPath: path })
 }
 
-/** Whether a gradient, which has no keyframes, shows in place of the colour. */
-function isUnderGradient(layer: Layer, path: string): boolean {
+/** Whether a gradient, which has no keyframes here, shows in place of the colour. */
+function isUnderGradient(layer: Layer, path: string, time: number): boolean {
   const slot = paintSlotOfPath(path)
-  return slot !== undefined && isGradientPaint(paintOfSlot(layer, slot) ?? undefined)
+  if (slot) return isGradientPaint(paintOfSlot(layer, slot) ?? undefined)
+  const kind = readEffectPaint(layer, path, time)?.kind
+  return kind === 'linear' || kind === 'radial'
 }
 
 function readProperty(
@@ -81,7 +84,8 @@ function readProperty(
   const isHoldOnly = isHoldOnlyProperty(layer, path)
   const property = withHeldKeys(record, isHoldOnly)
   const isMoved = property.keyframes.length > 0 || (property.modifiers?.length ?? 0) > 0
-  const isAnimatable = mayAnimate && canKeyframePath(layer, path) && (isMoved || !isUnderGradient(layer, path))
+  const isHidden = !isMoved && isColor(property.value) && isUnderGradient(layer, path, time)
+  const isAnimatable = mayAnimate && canKeyframePath(layer, path) && !isHidden
   const rawValue = isAnimatable ? interpolateKeyframesForPath(property, time, path) : property.value
   const hasModifiers = (property.modifiers?.length ?? 0) > 0
   return {

@@ -1,5 +1,8 @@
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import { userEvent } from 'vitest/browser'
+import { defaultEffectParams } from '../../../document/effects/effect-definitions.ts'
+import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
+import { installEffectCatalogue } from '../../../render/effects/catalogue/builtin-effects.ts'
 import { mount, mouse, unmount } from '../../kit/testing/browser-input.ts'
 import { ContextMenu } from '../../kit/context-menu/context-menu.tsx'
 import { getPropertyAtPath } from '../../state/properties/property-access.ts'
@@ -148,6 +151,7 @@ it('shows nothing when the search is for something else, and no change while dis
 })
 
 it('has no stopwatch for a colour in whose place a gradient shows, unless it is animated', async () => {
+  installEffectCatalogue()
   const ends = { start: { x: 0, y: 0 }, end: { x: 1, y: 0 } }
   actions.setLayerPaint('a', 'fill', { type: 'linear', stops: [], ...ends })
   show('props.shape.fill')
@@ -157,6 +161,13 @@ it('has no stopwatch for a colour in whose place a gradient shows, unless it is 
   actions.toggleStopwatch('a', 'props.shape.fill', 0)
   actions.setLayerPaint('a', 'fill', null)
   await expect.poll(() => button('Enable animation for Value')).not.toBeNull()
+
+  actions.addEffect('a', 'fill', defaultEffectParams(EffectRegistry.get('fill')!))
+  const fill = `effects.${layerNamed('a').effects[0]!.id}`
+  show(`${fill}.color`)
+  expect(button('Enable animation for Value')).not.toBeNull()
+  actions.setPropertyValue('a', `${fill}.fillType`, 1)
+  await expect.poll(() => button('Enable animation for Value')).toBeNull()
 })
 
 it('keeps the blend mode that was tried out only when it is chosen', async () => {

@@ -10,7 +10,7 @@ import type { EffectInstance, Layer } from '../../../document/records/layer-type
 import { isSoloMuted } from '../../../document/records/solo-and-lock.ts'
 import { isLayer3D } from '../../../document/records/three-d-switch.ts'
 import { changeLayer } from '../layer-change.ts'
-import { centreEffectParams, resetShapeProps } from '../properties/default-values.ts'
+import { centreEffectParams, defaultAnchor, resetShapeProps } from '../properties/default-values.ts'
 import { pinnedGroupOf, resetPinnedGroup } from '../properties/pinned-groups.ts'
 import { plainRecord } from '../working-copy.ts'
 import { puppetPins, writePinPosition } from './puppet-pins.ts'
@@ -24,6 +24,7 @@ interface EffectResetActions {
 function newLayerLike(layer: Layer, comp: Composition): Layer {
   const fresh = createLayer(layer.type, comp)
   if (isLayer3D(layer) && !isLayer3D(fresh)) setLayer3D(fresh, true)
+  fresh.transform.anchor.value = defaultAnchor(plainRecord(layer))
   return fresh
 }
 

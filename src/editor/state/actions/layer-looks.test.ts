@@ -102,6 +102,9 @@ it('keeps a path in place when its anchor goes to its middle', () => {
   const { anchor, position } = layerNamed('path').transform
   expect(anchor.value).toEqual({ x: 50, y: 20 })
   expect(position.value).toEqual({ x: expect.closeTo(-40), y: expect.closeTo(100) })
+  actions.resetEffects('path', ['pinned:transform'])
+  expect(layerNamed('path').transform).toMatchObject({ anchor: { value: { x: 50, y: 20 } }, rotation: { value: 0 } })
+  actions.undo()
   actions.undo()
   expect(layerNamed('path')).toEqual(layer)
   // What turns would turn round another point.

@@ -5,7 +5,7 @@ import { isLayer3D } from '../../../document/records/three-d-switch.ts'
 import type { Vec2, Vector } from '../../../document/records/value-types.ts'
 import { changeDocumentWithoutUndo } from '../document-commit.ts'
 import { findActiveLayer } from '../document-lookups.ts'
-import { pathBounds } from '../layers/layer-paths.ts'
+import { pathMiddle } from '../layers/layer-paths.ts'
 import { getState } from '../store-state.ts'
 import { plainRecord } from '../working-copy.ts'
 
@@ -28,8 +28,8 @@ const isStill = ({ keyframes, modifiers }: AnimatedProperty) => keyframes.length
 
 /** Whether one shift of the position makes up for that of the anchor at all times. */
 function isHeldInPlane(layer: Layer): boolean {
-  const { scale, rotation, orientation, xRotation, yRotation } = layer.transform
-  if (!isStill(scale) || !isStill(rotation)) return false
+  const { anchor, scale, rotation, orientation, xRotation, yRotation } = layer.transform
+  if (anchor.keyframes.length > 0 || !isStill(scale) || !isStill(rotation)) return false
   if (!isLayer3D(layer)) return true
   const isLevel = [xRotation, yRotation].every((turn) => !turn || (isStill(turn) && turn.value === 0))
   const { x, y, z } = orientation?.value ?? { x: 0, y: 0, z: 0 }
@@ -39,16 +39,10 @@ function isHeldInPlane(layer: Layer): boolean {
 /** From the layer's anchor to the middle of its path; null where the anchor is to stay. */
 function offsetToMiddle(layerId: string): Vec2 | null {
   const layer = findActiveLayer(getState().project, layerId)
-  if (layer?.props.type !== 'shape' || layer.anchorManual || !isHeldInPlane(layer)) return null
-  const { kind, path } = layer.props.shape
+  const middle = layer && pathMiddle(layer)
+  if (!middle || layer.anchorManual || !isHeldInPlane(layer)) return null
   const { anchor } = layer.transform
-  if (kind !== 'path' || !path || anchor.keyframes.length > 0) return null
-  const bounds = pathBounds(path.value)
-  if (!bounds) return null
-  const offset = {
-    x: (bounds.min.x + bounds.max.x) / 2 - anchor.value.x,
-    y: (bounds.min.y + bounds.max.y) / 2 - anchor.value.y,
-  }
+  const offset = { x: middle.x - anchor.value.x, y: middle.y - anchor.value.y }
   return Math.abs(offset.x) < 1e-6 && Math.abs(offset.y) < 1e-6 ? null : offset
 }
 

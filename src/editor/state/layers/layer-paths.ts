@@ -56,6 +56,13 @@ export function pathBounds(path: PathValue): { min: Vec2; max: Vec2 } | null {
   return min.x <= max.x ? { min, max } : null
 }
 
+/** The middle of a drawn path, where its layer has the anchor; null for other layers and empty paths. */
+export function pathMiddle({ props }: Layer): Vec2 | null {
+  if (props.type !== 'shape' || props.shape.kind !== 'path' || !props.shape.path) return null
+  const bounds = pathBounds(props.shape.path.value)
+  return bounds && { x: (bounds.min.x + bounds.max.x) / 2, y: (bounds.min.y + bounds.max.y) / 2 }
+}
+
 export interface LayerPlacement {
   matrix: Affine2D
   /** Where the plane lies in which the matrix works; only for 3D layers. */

@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
 import { createComposition, createLayer, staticProperty } from '../../../document/layers/layer-factory.ts'
+import { cornerVertex } from '../../../document/paths/path-model.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { centreEffectParams, defaultPropertyValue, resetShapeProps } from './default-values.ts'
 
@@ -7,6 +8,9 @@ const comp = createComposition({ width: 1920, height: 1080 })
 const shape = createLayer('shape', comp)
 const deep: Layer = { ...shape, threeD: true }
 const camera = createLayer('camera', comp)
+const drawn = createLayer('shape', comp, { shapeKind: 'path' })
+const corners = [cornerVertex(400, 200), cornerVertex(560, 300)]
+if (drawn.props.type === 'shape') drawn.props.shape.path = staticProperty({ closed: false, vertices: corners })
 const wiggling: Layer = {
   ...shape,
   transform: {
@@ -30,6 +34,8 @@ it.each<[string, Layer, unknown]>([
   ['transform.position', shape, { x: 960, y: 540 }],
   ['transform.position', deep, { x: 960, y: 540, z: 0 }],
   ['transform.position', camera, camera.transform.position.value],
+  ['transform.anchor', deep, { x: 0, y: 0, z: 0 }],
+  ['transform.anchor', drawn, { x: 480, y: 250 }],
   ['transform.orientation', shape, null],
   ['transform.constructor', shape, null],
   ['props.camera.focusDistance', camera, (50 * 1920) / 36],

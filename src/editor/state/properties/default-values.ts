@@ -17,7 +17,8 @@ import type { AnimatedProperty, ModifierKind } from '../../../document/records/p
 import { isLayerLockedInComp } from '../../../document/records/solo-and-lock.ts'
 import { isLayer3D } from '../../../document/records/three-d-switch.ts'
 import { actsAsAdjustmentLayer, isBornAdjustment, isVec2 } from '../../../document/records/value-predicates.ts'
-import type { PropertyValue } from '../../../document/records/value-types.ts'
+import type { PropertyValue, Vector } from '../../../document/records/value-types.ts'
+import { pathMiddle } from '../layers/layer-paths.ts'
 import { copyRecord } from '../working-copy.ts'
 import { getPropertyAtPath } from './property-access.ts'
 
@@ -50,7 +51,14 @@ function modifierDefault(layer: Layer, path: string): number | null {
   return defaults && Object.hasOwn(defaults, field) ? defaults[field]! : null
 }
 
+/** A path is drawn anywhere, also far from the layer's origin. */
+export function defaultAnchor(layer: Layer): Vector {
+  const { x, y } = pathMiddle(layer) ?? { x: 0, y: 0 }
+  return isLayer3D(layer) ? { x, y, z: 0 } : { x, y }
+}
+
 function transformDefault(comp: Composition, layer: Layer, name: string): PropertyValue | null {
+  if (name === 'anchor') return defaultAnchor(layer)
   const center = { x: comp.width / 2, y: comp.height / 2 }
   const flat = defaultTransform(center)
   const zero = { x: 0, y: 0, z: 0 }
@@ -58,7 +66,6 @@ function transformDefault(comp: Composition, layer: Layer, name: string): Proper
     ? {
         position: layer.type === 'camera' ? defaultCameraTransform(comp).position.value : { ...center, z: 0 },
         scale: { x: 100, y: 100, z: 100 },
-        anchor: zero,
         orientation: zero,
         rotation: 0,
         xRotation: 0,

@@ -107,12 +107,20 @@ it('keeps a path in place when its anchor goes to its middle', () => {
   actions.undo()
   actions.undo()
   expect(layerNamed('path')).toEqual(layer)
-  // What turns would turn round another point.
-  actions.toggleStopwatch('path', 'transform.rotation', 0)
-  const before = layerNamed('path').transform
-  actions.setPropertyValue('path', 'props.shape.path', { closed: true, vertices: [vertex(0, 0), vertex(100, 40)] })
-  actions.autoCenterShapeAnchor('path')
-  expect(layerNamed('path').transform).toEqual(before)
+  // What turns would turn round another point, and a position that is worked out wouldn't make up for the anchor.
+  for (const move of [
+    () => actions.toggleStopwatch('path', 'transform.rotation', 0),
+    () => actions.addModifier('path', 'transform.position', 'formula'),
+    () => actions.addModifier('path', 'transform.anchor', 'wiggle'),
+  ]) {
+    move()
+    const before = layerNamed('path').transform
+    actions.setPropertyValue('path', 'props.shape.path', { closed: true, vertices: [vertex(0, 0), vertex(100, 40)] })
+    actions.autoCenterShapeAnchor('path')
+    expect(layerNamed('path').transform).toEqual(before)
+    actions.undo()
+    actions.undo()
+  }
 })
 
 describe('renaming', () => {

@@ -2,6 +2,7 @@ import { affineFromTransform, applyAffineLinear2D } from '../../../document/geom
 import type { Layer } from '../../../document/records/layer-types.ts'
 import type { AnimatedProperty } from '../../../document/records/property-types.ts'
 import { isLayer3D } from '../../../document/records/three-d-switch.ts'
+import { enabledModifiers } from '../../../document/records/value-predicates.ts'
 import type { Vec2, Vector } from '../../../document/records/value-types.ts'
 import { changeDocumentWithoutUndo } from '../document-commit.ts'
 import { findActiveLayer } from '../document-lookups.ts'
@@ -26,10 +27,14 @@ function moveBy(property: AnimatedProperty<Vector>, offset: Vec2) {
 
 const isStill = ({ keyframes, modifiers }: AnimatedProperty) => keyframes.length === 0 && !modifiers?.length
 
+/** Links and formulas put their own value in place of the one that is stored. */
+const isReplaced = (property: AnimatedProperty) =>
+  enabledModifiers(property).some(({ type }) => type === 'parent' || type === 'formula')
+
 /** Whether one shift of the position makes up for that of the anchor at all times. */
 function isHeldInPlane(layer: Layer): boolean {
-  const { anchor, scale, rotation, orientation, xRotation, yRotation } = layer.transform
-  if (anchor.keyframes.length > 0 || !isStill(scale) || !isStill(rotation)) return false
+  const { anchor, position, scale, rotation, orientation, xRotation, yRotation } = layer.transform
+  if (!isStill(anchor) || isReplaced(position) || !isStill(scale) || !isStill(rotation)) return false
   if (!isLayer3D(layer)) return true
   const isLevel = [xRotation, yRotation].every((turn) => !turn || (isStill(turn) && turn.value === 0))
   const { x, y, z } = orientation?.value ?? { x: 0, y: 0, z: 0 }

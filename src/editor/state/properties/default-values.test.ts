@@ -36,6 +36,7 @@ it.each<[string, Layer, unknown]>([
   ['transform.position', camera, camera.transform.position.value],
   ['transform.anchor', deep, { x: 0, y: 0, z: 0 }],
   ['transform.anchor', drawn, { x: 480, y: 250 }],
+  ['transform.anchor', { ...drawn, anchorManual: true }, { x: 0, y: 0 }],
   ['transform.orientation', shape, null],
   ['transform.constructor', shape, null],
   ['props.camera.focusDistance', camera, (50 * 1920) / 36],

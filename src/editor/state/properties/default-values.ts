@@ -51,9 +51,11 @@ function modifierDefault(layer: Layer, path: string): number | null {
   return defaults && Object.hasOwn(defaults, field) ? defaults[field]! : null
 }
 
-/** A path is drawn anywhere, also far from the layer's origin. */
+/** A path is drawn anywhere, also far from the layer's origin. Those of a converted picture stay together round it. */
 export function defaultAnchor(layer: Layer): Vector {
-  const { x, y } = pathMiddle(layer) ?? { x: 0, y: 0 }
+  const { value } = layer.transform.anchor
+  const isAtOrigin = layer.anchorManual === true && value.x === 0 && value.y === 0
+  const { x, y } = (isAtOrigin ? null : pathMiddle(layer)) ?? { x: 0, y: 0 }
   return isLayer3D(layer) ? { x, y, z: 0 } : { x, y }
 }
 

@@ -4,7 +4,8 @@ import { frameTimeEpsilon } from '../../../document/evaluation/frame-index.ts'
 import { PARTICLE_BUDGET_LIMIT, PARTICLE_RATE_LIMIT, particleParam } from '../../effects/catalogue/particle-emitter.ts'
 import type { ParticleSimulationRequest } from './particle-types.ts'
 
-const MAX_FRAMES = 100_000
+/** Those of the longest composition, which lasts a day, at 120 frames a second. */
+const MAX_FRAMES = 24 * 3600 * 120
 const FRAMES_PER_STEP = 256
 /** In seconds. The budget counts what is born within such a time, so that long films aren't thinned out. */
 const BUDGET_SPAN = 30

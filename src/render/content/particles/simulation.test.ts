@@ -103,7 +103,13 @@ describe('particles', () => {
       { total: 500, limited: true },
     ])
     expect(aliveAt(simulate(half)).slice(0, 10)).toEqual(Array(10).fill(50))
-    expect(plan({}, { duration: 10_000, outPoint: 0.5 })).toMatchObject({ total: 5, limited: true })
+  })
+
+  it('go on for as long as the longest play, and begin late in it', () => {
+    const play = { fps: 25, duration: 5400, outPoint: 5400 }
+    const snow = { rate: 25 }
+    expect(plan(snow, play)).toMatchObject({ last: 134_999, total: 135_000, limited: false })
+    expect(plan(snow, { ...play, inPoint: 4200 })).toMatchObject({ first: 105_000, total: 30_000, limited: false })
   })
 
   it('are as many a second in long films as in short ones', () => {

@@ -1,5 +1,14 @@
 import type { Color, Vec2 } from '../records/value-types.ts'
 
+/** How a word turns and grows as a whole. */
+export interface WordMotion {
+  /** The same for all characters of the word. */
+  index: number
+  sx: number
+  sy: number
+  rot: number
+}
+
 /** How one character is moved away from its place in the text. */
 export interface CharTransform {
   /** Pixels; on a path in the direction of the path at that glyph. */
@@ -17,6 +26,8 @@ export interface CharTransform {
   fillMix?: number
   /** The same for neighbours that move as one piece, such as the letters of a word. */
   unit?: number
+  /** What of the scale and the angle belongs to its word, which has them about its own middle. */
+  word?: WordMotion
   /** On a path: where the pivot goes, in pixels of the raster. */
   pathTo?: Vec2
   pivotY?: number

@@ -41,7 +41,7 @@ export function characterGroups(
 }
 
 function movesWith(a: CharTransform | null, b: CharTransform | null): boolean {
-  if (!a || !b) return a === b
+  if (!a || !b || a === b) return a === b
   return a.unit !== undefined && a.unit === b.unit
 }
 

@@ -7,6 +7,7 @@ import { drawPartialArabic } from './draw-partial-arabic.ts'
 import { letterMiddle } from './drawn-reach.ts'
 import { glyphsOf, type LinePiece, linePieces, rangeBox, wordsIn } from './line-positions.ts'
 import type { PlacedLine } from './placed-text.ts'
+import { middleOfWord, withoutBlanks } from './word-middles.ts'
 
 /** At its ends, a longer piece would stand visibly higher and lower. */
 const LONG_LINE = 800
@@ -67,7 +68,11 @@ function drawGroup(drawing: TextDrawing, placed: PlacedLine, piece: LinePiece, g
   const glyphs = withTransformedStyle(drawing, plain, transform)
   canvas.save()
   canvas.globalAlpha *= alpha
-  drawMoved(drawing, glyphs, transform, x + width / 2, (run, on) => drawGlyphRun(drawing, on, run, pass))
+  const end = withoutBlanks(placed.line.text, group.start, group.end)
+  const seen = end === group.end ? { x, width } : rangeBox(placed, run, group.start, end)
+  const ofWord = middleOfWord(drawing.geometry, placed, drawing.transforms, run, group)
+  const pivot = { x: seen.x + seen.width / 2, ofWord }
+  drawMoved(drawing, glyphs, transform, pivot, (run, on) => drawGlyphRun(drawing, on, run, pass))
   canvas.restore()
 }
 

@@ -1,9 +1,11 @@
+import type { Vec2 } from '../../../document/records/value-types.ts'
 import type { CharTransform } from '../../../document/text/char-transform.ts'
 import { drawBlurred, type DrawGlyphs } from './blurred-glyphs.ts'
 import { effectiveFontSize, trackingPx } from './character-styles.ts'
 import { type GlyphRun, LEAST_TILT, tiltCanvas, type TextDrawing } from './draw-glyphs.ts'
 import { measureGlyphs } from './glyph-metrics.ts'
 import type { TextCanvas } from './text-types.ts'
+import { movedByWord } from './word-middles.ts'
 
 /** The run with the font axes and the fill that the transform gives it. */
 export function withTransformedStyle(
@@ -17,20 +19,28 @@ export function withTransformedStyle(
   return { ...run, style, fill: fill && fillMix > 0 ? paints.fillToward(run.style, fill, fillMix) : undefined }
 }
 
+interface Pivot {
+  x: number
+  /** The middle of the word that the run is a piece of; null when it is all of it. */
+  ofWord: Vec2 | null
+}
+
 /** Draws with the canvas moved, turned, scaled and blurred as the transform says, about a pivot of the run. */
 export function drawMoved(
   drawing: TextDrawing,
   run: GlyphRun,
   transform: CharTransform | null,
-  pivotX: number,
+  pivot: Pivot,
   draw: DrawGlyphs,
 ): void {
   const { canvas, boost } = drawing.geometry
   if (!transform) return draw(run, canvas)
   const { tx, ty, sx, sy, rot, blur, pathTo } = transform
   const pivotY = transform.pivotY ?? inkMiddle(canvas, run, boost)
-  const x = pathTo ? pathTo.x + tx : pivotX + tx
-  const y = pathTo ? pathTo.y + ty : pivotY + ty
+  const at = pathTo ?? { x: pivot.x, y: pivotY }
+  const withWord = movedByWord(transform, at, pivot.ofWord)
+  const x = at.x + tx + withWord.x
+  const y = at.y + ty + withWord.y
   const place: DrawGlyphs = (placed, on) => {
     on.save()
     on.translate(x, y)
@@ -38,7 +48,7 @@ export function drawMoved(
     tiltCanvas(on, 2 * LEAST_TILT, 0)
     if (rot) on.rotate((rot * Math.PI) / 180)
     if (sx !== 1 || sy !== 1) on.scale(sx, sy)
-    on.translate(-pivotX, -pivotY)
+    on.translate(-pivot.x, -pivotY)
     draw(placed, on)
     on.restore()
   }

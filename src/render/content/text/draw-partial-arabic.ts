@@ -8,6 +8,7 @@ import { measureGlyphs } from './glyph-metrics.ts'
 import { edgeX, glyphsOf, rangeBox } from './line-positions.ts'
 import type { PlacedLine } from './placed-text.ts'
 import type { BidiRun, ResolvedTextStyle } from './text-types.ts'
+import { middleOfWord } from './word-middles.ts'
 
 /** A joined word of which only some letters are to be drawn, or each group of letters in its own way. */
 interface PartialWord {
@@ -64,7 +65,11 @@ function drawByCluster(drawing: TextDrawing, placed: PlacedLine, word: PartialWo
       const glyph = withTransformedStyle(drawing, glyphRun(word, cluster.glyph, x, width), transform)
       canvas.save()
       canvas.globalAlpha *= alpha
-      drawMoved(drawing, glyph, transform, x + width / 2, (run, on) => drawGlyphRun(drawing, on, run, pass))
+      const pivot = {
+        x: x + width / 2,
+        ofWord: middleOfWord(drawing.geometry, placed, drawing.transforms, run, cluster),
+      }
+      drawMoved(drawing, glyph, transform, pivot, (run, on) => drawGlyphRun(drawing, on, run, pass))
       canvas.restore()
     }
   }
@@ -120,7 +125,8 @@ function drawByScratch(drawing: TextDrawing, placed: PlacedLine, word: PartialWo
     scratch.ctx.clearRect(right, 0, rasterWidth - right, rasterHeight)
     canvas.save()
     canvas.globalAlpha *= group.alpha
-    drawMoved(drawing, whole, group.transform, (left + right) / 2, (_run, on) =>
+    const pivot = { x: (left + right) / 2, ofWord: middleOfWord(geometry, placed, drawing.transforms, run, group) }
+    drawMoved(drawing, whole, group.transform, pivot, (_run, on) =>
       on.drawImage(scratch.image, part.x, part.y, drawnSize(part.w), drawnSize(part.h)),
     )
     canvas.restore()

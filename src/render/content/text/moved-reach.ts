@@ -2,9 +2,10 @@ import type { CharTransform } from '../../../document/text/char-transform.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { caretBoundaryAfter } from './carets.ts'
 import { strokeReach } from './drawn-reach.ts'
-import { glyphsOnGuide } from './path-placements.ts'
+import { type GlyphOnGuide, glyphsOnGuide } from './path-placements.ts'
 import type { LaidOutText, PlacedLine } from './placed-text.ts'
 import type { BidiRun } from './text-types.ts'
+import { middleBetween, middleOfWord, movedByWord } from './word-middles.ts'
 
 /** Half of what a letter may be high, and what it may reach to its sides, in font sizes. */
 const HALF_HEIGHT = 0.75
@@ -24,10 +25,11 @@ export function measureMovedReach(geometry: LaidOutText): Vec2 {
   const reach = { x: 0, y: 0 }
   const { contentWidth, contentHeight, guide, input } = geometry
   if (!guide && !input.charTransforms?.some((transform) => transform)) return reach
-  const add = (piece: MovedPiece, moved: CharTransform | null | undefined, angle = 0) => {
+  const add = (piece: MovedPiece, moved: CharTransform | null | undefined, ofWord: Vec2 | null, angle = 0) => {
     const half = halfSize(piece, moved, angle)
-    const x = piece.x + (moved?.tx ?? 0) - contentWidth / 2
-    const y = piece.y + (moved?.ty ?? 0) - contentHeight / 2
+    const withWord = moved ? movedByWord(moved, piece, ofWord) : { x: 0, y: 0 }
+    const x = piece.x + (moved?.tx ?? 0) + withWord.x - contentWidth / 2
+    const y = piece.y + (moved?.ty ?? 0) + withWord.y - contentHeight / 2
     reach.x = Math.max(reach.x, Math.abs(x) + half.x - contentWidth / 2)
     reach.y = Math.max(reach.y, Math.abs(y) + half.y - contentHeight / 2)
   }
@@ -35,23 +37,31 @@ export function measureMovedReach(geometry: LaidOutText): Vec2 {
     if (geometry.isHidden(index)) continue
     const placed = geometry.lineInContent(index)
     if (!guide) {
-      for (const { moved, ...piece } of movedPieces(geometry, placed)) add(piece, moved)
+      for (const { moved, ofWord, ...piece } of movedPieces(geometry, placed)) add(piece, moved, ofWord)
       continue
     }
-    for (const { start, width, sample } of glyphsOnGuide(geometry, placed, guide)) {
+    const glyphs = [...glyphsOnGuide(geometry, placed, guide)]
+    const placeOf = ({ sample }: GlyphOnGuide) => ({ x: contentWidth / 2 + sample.x, y: contentHeight / 2 + sample.y })
+    const wordOf = ({ start }: GlyphOnGuide) => input.charTransforms?.[start]?.word?.index
+    const firstOfWord = new Map(glyphs.toReversed().map((glyph) => [wordOf(glyph), glyph]))
+    const lastOfWord = new Map(glyphs.map((glyph) => [wordOf(glyph), glyph]))
+    for (const glyph of glyphs) {
+      const { start, width, sample } = glyph
+      const moved = input.charTransforms?.[start]
+      const word = wordOf(glyph)
+      const ofWord = middleBetween(placeOf(firstOfWord.get(word)!), placeOf(lastOfWord.get(word)!))
       const style = geometry.styles.at(start)
-      const { fontSize } = style
-      const stroke = strokeReach(style, input)
-      const x = contentWidth / 2 + sample.x
-      const y = contentHeight / 2 + sample.y
-      add({ x, y, halfWidth: width / 2, fontSize, stroke }, input.charTransforms?.[start], sample.angle)
+      const piece = { halfWidth: width / 2, fontSize: style.fontSize, stroke: strokeReach(style, input) }
+      add({ ...placeOf(glyph), ...piece }, moved, ofWord, sample.angle)
     }
   }
   return reach
 }
 
 /** The neighbours of each line that move as one. */
-function* movedPieces({ input, styles }: LaidOutText, { line, placement, y }: PlacedLine) {
+function* movedPieces(geometry: LaidOutText, placed: PlacedLine) {
+  const { input, styles } = geometry
+  const { line, placement, y } = placed
   const transformAt = (index: number) => input.charTransforms?.[line.start + index] ?? null
   for (const run of placement.runs) {
     for (let start = run.start, end = start; start < run.end; start = end) {
@@ -62,7 +72,8 @@ function* movedPieces({ input, styles }: LaidOutText, { line, placement, y }: Pl
       const [a, b] = [prefixX(run, start, placement.mrX), prefixX(run, end, placement.mrX)]
       const style = styles.at(line.start + start)
       const size = { halfWidth: Math.abs(b - a) / 2, fontSize: style.fontSize, stroke: strokeReach(style, input) }
-      yield { moved, x: placement.textX + (a + b) / 2, y, ...size }
+      const ofWord = middleOfWord(geometry, placed, input.charTransforms, run, { start, end })
+      yield { moved, ofWord, x: placement.textX + (a + b) / 2, y, ...size }
     }
   }
 }

@@ -22,7 +22,7 @@ export function pathExtents({ vertices }: PathValue): Vec2 {
 }
 
 /** A character with its marks on the path. */
-interface GlyphOnGuide {
+export interface GlyphOnGuide {
   /** In the line. */
   start: number
   end: number

@@ -504,3 +504,34 @@ it('draws a conjunct in one piece, on a path and where a style ends within it', 
   expect(draw(text('क्षत्रि', { textPath })).drawn).toEqual(['fill क्ष', 'fill त्रि'])
   expect(draw(text('क्षत्रि', { styleRuns: [run(0, 2, { fontSize: 50 })] })).drawn).toEqual(['fill क्ष', 'fill त्रि'])
 })
+
+describe('words that turn and grow', () => {
+  const grown = { completion: 40, softness: 100, position: { x: 0, y: 0 }, scale: { x: 200, y: 200 }, rotation: 30 }
+  const turned = (members: Partial<TextLayoutInput> = {}, opacity = 100) =>
+    animated(text('McDay by', { fontSize: 24, ...members }), 'transform-word', { ...grown, opacity })
+  /** The brightest difference between two pictures, of which the second may be moved to the right. */
+  function difference(a: ReturnType<typeof draw>, b: ReturnType<typeof draw>, shift = 0): number {
+    const [x, y] = [(b.width - a.width) / 2 + shift, (b.height - a.height) / 2]
+    return Math.max(
+      ...a.rows.flatMap((row) =>
+        a.columns.map((column) => {
+          const other = b.isInked(column + x, row + y) ? b.pixel(column + x, row + y)[3]! : 0
+          return Math.abs(a.pixel(column, row)[3]! - other)
+        }),
+      ),
+    )
+  }
+
+  it('stay whole when their letters have several styles or motions of their own', () => {
+    const whole = draw(turned())
+    expect(difference(whole, draw(turned({ styleRuns: [run(2, 5, { fill: blue })] })))).toBeLessThan(40)
+    const shifted = draw(animated(turned(), 'random-letter', { mode: 2, position: { x: 4, y: 0 } }))
+    expect(difference(whole, shifted, 4)).toBeLessThan(40)
+  })
+
+  it('take the line below the blanks with them, also out of sight', () => {
+    const styleRuns = [run(0, 8, { underline: true })]
+    const hidden = draw(animated(text(' To be', { styleRuns }), 'transform-letter', { completion: 0 }))
+    expect(inkedColumns(hidden)).toEqual([undefined, undefined])
+  })
+})

@@ -2,7 +2,7 @@ import type { EvaluatedEffect } from '../../../../document/records/evaluated-typ
 import type { PathValue } from '../../../../document/records/value-types.ts'
 import type { TextLayoutInput } from '../text-types.ts'
 import { AnimatorParams } from './animator-params.ts'
-import { addBleed } from './character-changes.ts'
+import { addBleed, moveUnderlines } from './character-changes.ts'
 import { applyDecode } from './decode.ts'
 import { applyTransition } from './transition.ts'
 import { applyTypewriter } from './typewriter.ts'
@@ -38,6 +38,7 @@ export function applyTextAnimators(
   for (const { effectId, params } of effects) {
     ANIMATORS.get(effectId)?.(input, new AnimatorParams(params), time, resolvePath)
   }
+  moveUnderlines(input)
 }
 
 function applyTracking(input: TextLayoutInput, params: AnimatorParams): void {

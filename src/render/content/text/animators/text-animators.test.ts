@@ -173,7 +173,16 @@ it('adds up what several effects do', () => {
     ['tracking', { amount: 50 }],
     ['unknown', {}],
   ])
-  expect(input.charTransforms![0]).toEqual({ tx: 2, ty: 0, sx: 4, sy: 4, rot: 20, blur: 0, fill: blue, fillMix: 1 })
+  expect(input.charTransforms![0]).toMatchObject({
+    tx: 2,
+    ty: 0,
+    sx: 4,
+    sy: 4,
+    rot: 20,
+    blur: 0,
+    fill: blue,
+    fillMix: 1,
+  })
   expect(input).toMatchObject({ charAlphas: [0.25, 0.25], trackingBoost: 1 })
 })
 

@@ -4,7 +4,7 @@ import { textHash } from '../../../effects/catalogue/text-scrambling.ts'
 import type { TextLayoutInput } from '../text-types.ts'
 import type { AnimatorParams } from './animator-params.ts'
 import { addAxisSpread, axisAnimationAmounts, axisOffsetsAt, type AxisAmounts } from './axis-amounts.ts'
-import { addBleed, fadeUnit, isNeutral, moveUnit } from './character-changes.ts'
+import { addBleed, asUnit, fadeUnit, isNeutral, moveUnit } from './character-changes.ts'
 import { graphemeUnits, wordUnits, type TextUnit } from './text-units.ts'
 
 /** Brings letters or words in one after the other, from a common state to their own. */
@@ -23,8 +23,7 @@ export function applyTransition(input: TextLayoutInput, params: AnimatorParams, 
     if (opacity < 1) fadeUnit(input, unit, Math.min(1, Math.max(0, opacity + (1 - opacity) * eased)))
     const transform = startingTransform(input, settings, axes, unit, 1 - eased)
     if (isNeutral(transform)) return
-    if (kind === 'word' || unit.end - unit.start > 1) transform.unit = index
-    moveUnit(input, unit, transform)
+    moveUnit(input, unit, asUnit(transform, kind, unit, index))
   })
 }
 

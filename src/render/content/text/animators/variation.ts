@@ -2,7 +2,7 @@ import type { CharTransform } from '../../../../document/text/char-transform.ts'
 import type { TextLayoutInput } from '../text-types.ts'
 import type { AnimatorParams } from './animator-params.ts'
 import { addAxisSpread, axisAnimationAmounts, axisOffsetsAt, type AxisAmounts } from './axis-amounts.ts'
-import { addBleed, fadeUnit, isNeutral, moveUnit } from './character-changes.ts'
+import { addBleed, asUnit, fadeUnit, isNeutral, moveUnit } from './character-changes.ts'
 import { graphemeUnits, wordUnits, type TextUnit } from './text-units.ts'
 import { axisChannel, CHANNELS, variationSignal, type VariationSignal } from './variation-signals.ts'
 
@@ -19,8 +19,7 @@ export function applyVariation(input: TextLayoutInput, params: AnimatorParams, k
     if (settings.opacity > 0) fadeUnit(input, unit, opacityFactor(settings, index))
     const transform = unitTransform(input, settings, axes, unit, index)
     if (isNeutral(transform)) return
-    if (kind === 'word' || unit.end - unit.start > 1) transform.unit = index
-    moveUnit(input, unit, transform)
+    moveUnit(input, unit, asUnit(transform, kind, unit, index))
   })
 }
 

@@ -71,6 +71,13 @@ it('trims down to a frame, and film only as far as it reaches, without moving it
   expect(times(shape)).toEqual([30, 31])
 })
 
+it('is moved by its middle however short it is', async () => {
+  const id = addShape(1, 1.1)
+  await mountRows()
+  await drag(id, 1.05, 100)
+  expect(times(id)).toEqual([60, 63])
+})
+
 it('steps by the arrow keys when it was reached by keyboard, and is what other keys are meant for', async () => {
   const [id, other] = [addShape(1, 3), addShape(1, 3)]
   await mountRows()

@@ -62,8 +62,8 @@ export interface EffectParamDefinition {
   /** Value change per pixel of a drag. */
   perPixel?: number
   integer?: boolean
-  /** An angle, which turns on beyond its bounds when formulas or sound drive it. */
-  isAngle?: boolean
+  /** Angles, evolutions and what repeats go on beyond their bounds when formulas or sound drive them. */
+  isEndless?: boolean
   unit?: string
   rotation?: boolean
   options?: readonly string[]

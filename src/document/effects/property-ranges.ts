@@ -50,7 +50,7 @@ function areTurns({ min, max }: EffectParamDefinition): boolean {
 /** Which values formulas and sound may give to a path. Fields end after some turns, what turns by itself doesn't. */
 export function drivenRange(layer: Layer, path: string, time: number): ValueRange {
   const param = path.startsWith('effects.') ? findEffectParam(layer, path)?.param : undefined
-  return param && (param.isAngle || areTurns(param)) ? NO_RANGE : propertyRange(layer, path, time)
+  return param && (param.isEndless || areTurns(param)) ? NO_RANGE : propertyRange(layer, path, time)
 }
 
 /** The nearest value in the range; NaN counts as 0. */

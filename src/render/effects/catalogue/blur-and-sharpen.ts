@@ -16,7 +16,7 @@ const LENS_APERTURE_PARAMS: readonly EffectParamDefinition[] = [
       'Sets the number of aperture blades, and so the corners of blurred highlights. Below 3, highlights are round.',
   }),
   number('rotation', 'Blade Rotation', 0, [-180, 180, 1], {
-    isAngle: true,
+    isEndless: true,
     tooltip: 'Turns the shape of blurred highlights, in degrees.',
   }),
   number('ratioPercent', 'Blade Ratio', 50, [0, 100, 1], {

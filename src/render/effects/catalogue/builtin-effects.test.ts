@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest'
 import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
+import { drivenRange } from '../../../document/effects/property-ranges.ts'
 import type { EffectDefinition } from '../../../document/effects/effect-types.ts'
 import { createComposition, createLayer, staticProperty } from '../../../document/layers/layer-factory.ts'
 import { evaluateLayerEffects } from '../../../document/layers/layer-effects.ts'
@@ -57,6 +58,22 @@ describe('the built-in effects', () => {
     expect(levels!.params).toEqual({ inBlack: 0.2, inWhite: 1, gamma: 1, outBlack: 0, outWhite: 1 })
     expect(displacement!.params).toMatchObject({ maxH: 30, mode: 0 })
     expect(displacement!.params).not.toHaveProperty('maxDisp')
+  })
+
+  it('evolve, and let their colours cycle, for as long as a formula drives them', () => {
+    installEffectCatalogue()
+    const layer = createLayer('solid', createComposition())
+    const endless = BUILTIN_EFFECTS.flatMap(({ id: effectId, params }) =>
+      params
+        .filter(({ id, name }) => name === 'Evolution' || (effectId === 'color-ramp' && id === 'offset'))
+        .map(({ id }) => ({ effectId, id })),
+    )
+    const ending = endless.filter(({ effectId, id }) => {
+      const effect = { id: 'fx', effectId, enabled: true, params: { [id]: staticProperty(0) } }
+      return drivenRange({ ...layer, effects: [effect] }, `effects.fx.${id}`, 0).max !== undefined
+    })
+    expect(endless.length).toBeGreaterThan(5)
+    expect(ending).toEqual([])
   })
 
   it('clip Average Color to the layer only while transparency is given up', () => {

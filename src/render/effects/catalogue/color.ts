@@ -36,7 +36,10 @@ export const COLOR_EFFECTS: readonly EffectRecord[] = [
     category: 'Color',
     inDisplayColors: true,
     params: [
-      number('hue', 'Hue', 30, [0, 360, 1], { isAngle: true, tooltip: 'Sets the hue that the whole layer takes on.' }),
+      number('hue', 'Hue', 30, [0, 360, 1], {
+        isEndless: true,
+        tooltip: 'Sets the hue that the whole layer takes on.',
+      }),
       number('saturation', 'Saturation', 50, [0, 100, 1], {
         tooltip: 'Sets how strong the new color is. At 0, the layer becomes gray.',
       }),
@@ -138,6 +141,7 @@ export const COLOR_EFFECTS: readonly EffectRecord[] = [
       }),
       number('offset', 'Offset', 0, [-20000, 20000, 1], {
         perPixel: 1,
+        isEndless: true,
         tooltip: 'Moves the gradient along the tones. Animate this value to make the colors cycle.',
       }),
       number('multiply', 'Multiply', 100, [0, 40000, 1], {
@@ -444,7 +448,10 @@ export const COLOR_EFFECTS: readonly EffectRecord[] = [
     category: 'Color',
     inDisplayColors: true,
     params: [
-      number('hue', 'Hue', 0, [-180, 180, 1], { isAngle: true, tooltip: 'Shifts all colors around the color wheel.' }),
+      number('hue', 'Hue', 0, [-180, 180, 1], {
+        isEndless: true,
+        tooltip: 'Shifts all colors around the color wheel.',
+      }),
       number('saturation', 'Saturation', 0, [-100, 100, 1], {
         tooltip: 'Strengthens or weakens all colors. At -100, the layer becomes gray.',
       }),

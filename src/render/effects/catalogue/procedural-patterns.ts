@@ -284,7 +284,7 @@ export const PROCEDURAL_PATTERN_EFFECTS: readonly EffectRecord[] = [
       }),
       number('width', 'Stroke Width', 3, [0.1, 100, 0.1], { tooltip: 'Sets the width of the strokes, in pixels.' }),
       number('angle', 'Angle', 45, [-180, 180, 1], {
-        isAngle: true,
+        isEndless: true,
         unit: '°',
         tooltip: 'Sets the direction of the strokes.',
       }),
@@ -301,6 +301,7 @@ export const PROCEDURAL_PATTERN_EFFECTS: readonly EffectRecord[] = [
         tooltip: 'Sets how much is drawn. Animate this value to draw the layer stroke by stroke.',
       }),
       number('phase', 'Evolution', 0, [-10000, 10000, 0.1], {
+        isEndless: true,
         tooltip: 'Changes the strokes continuously. Animate this value to redraw them.',
       }),
       number('seed', 'Random Seed', 0, [0, 65535, 1], { integer: true }),

@@ -205,6 +205,7 @@ export const STYLIZE_EFFECTS: readonly EffectRecord[] = [
     params: [
       number('amount', 'Amount', 20, [0, 100, 1], { tooltip: 'Sets how strong the noise is.' }),
       number('seed', 'Evolution', 0, [-100000, 100000, 1], {
+        isEndless: true,
         tooltip: 'Changes the noise. Animate this value to make it flicker.',
       }),
       checkbox('moveWithLayer', 'Move With Layer', 0, {
@@ -330,7 +331,7 @@ export const STYLIZE_EFFECTS: readonly EffectRecord[] = [
         tooltip: "Sets how far the colors spread, in percent of the layer's size.",
       }),
       number('angle', 'Linear Angle', 0, [0, 360, 1], {
-        isAngle: true,
+        isEndless: true,
         tooltip: 'Sets the direction in which the colors spread in Linear mode.',
       }),
       point('center', 'Dispersion Center', [0, 0], {

@@ -171,7 +171,7 @@ export const SCRIBBLE_PASS = layerPicturePass('scribble', SCRIBBLE_FRAG, {
       const shares = ['roughness', 'chalk', 'progress'].map(
         (id, index) => bounded(params, id, [30, 65, 100][index]!, 0, 100) / 100,
       )
-      const noise = [bounded(params, 'phase', 0, -10_000, 10_000), Math.round(bounded(params, 'seed', 0, 0, 65_535))]
+      const noise = [bounded(params, 'phase', 0, -1e6, 1e6), Math.round(bounded(params, 'seed', 0, 0, 65_535))]
       slots.set([...stroke, angle, ...shares, ...noise], 20)
     }),
 })

@@ -11,6 +11,8 @@ import { connectTyping, endTypingRun } from '../../state/typing.ts'
 import { isTextEntryElement } from '../../state/text-entry.ts'
 
 const isSameRange = (a: TextSelection | null, b: TextSelection) => a?.start === b.start && a.end === b.end
+/** Not a tooltip under a resting pointer: whoever goes on with a tool's key would type its letter into the title. */
+const FIRST_ON_ESCAPE = '[data-takes-escape]:not([role="tooltip"])'
 const LINE_KEYS: ReadonlySet<string> = new Set(['ArrowUp', 'ArrowDown', 'Home', 'End'])
 
 /** Keeps a text field and the layer that is edited with it the same, from when it is made until it is closed. */
@@ -121,7 +123,7 @@ export class TextFieldSession {
   readonly #pressEscape = (event: KeyboardEvent) => {
     if (event.key !== 'Escape' || isComposingKey(event)) return
     const isOther = event.target !== this.#field && isTextEntryElement(event.target)
-    if (isOther || document.querySelector('[data-takes-escape]')) return
+    if (isOther || document.querySelector(FIRST_ON_ESCAPE)) return
     event.preventDefault()
     event.stopImmediatePropagation()
     const { start, end } = this.#range

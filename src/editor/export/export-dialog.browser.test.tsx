@@ -58,6 +58,32 @@ it('follows a composition that is changed while it renders', async () => {
   await vi.waitFor(() => expect(JSON.parse(settingsStorage.get(RENDER_SETTINGS_KEY)!)).toMatchObject({ outputFps: 20 }))
 })
 
+it('goes on with its composition when an AI client opens another one', async () => {
+  mount(<ExportDialog onClose={() => {}} />)
+  changeDocumentWithoutUndo(({ project }) => {
+    project.compositions.push({ ...project.compositions[0]!, id: 'other', name: 'Credits', width: 32 })
+    project.activeCompId = 'other'
+  })
+  await expect.element(page.getByRole('combobox', { name: 'Output resolution' })).toHaveTextContent('64 × 36')
+  changeDocumentWithoutUndo(({ project }) => void project.compositions.shift())
+  await expect.element(page.getByRole('combobox', { name: 'Output resolution' })).toHaveTextContent('64 × 36')
+})
+
+it('does not replace the film that it renders', async () => {
+  const { bridge } = createFakeDesktopBridge({ dirValid: async () => true, fileExists: async () => true })
+  globalThis.quorvel = bridge
+  settingsStorage.set(RENDER_SETTINGS_KEY, JSON.stringify({ dirPath: '/desk', location: '/desk' }))
+  openTestComp([testLayer('video', 'shot', {}, { assetId: 'film' })], { name: 'Guest', width: 64, height: 36 })
+  changeDocumentWithoutUndo(({ project }) => {
+    project.assets = [{ id: 'film', name: 'Guest', type: 'video', filePath: '/desk/Guest.mp4' }]
+  })
+  mount(<ExportDialog onClose={() => {}} />)
+  await expect.element(page.getByText('would replace the file of “Guest”')).toBeVisible()
+  await expect.element(page.getByRole('button', { name: 'Render', exact: true })).toBeDisabled()
+  await userEvent.fill(page.getByLabelText('Output filename'), 'Guest 2')
+  await expect.element(page.getByRole('button', { name: 'Render', exact: true })).toBeEnabled()
+})
+
 it('explains its number fields', async () => {
   mount(<ExportDialog onClose={() => {}} />)
   await choose('Output resolution', 'Custom dimensions')

@@ -2,7 +2,7 @@ import { X } from 'lucide-react'
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import type { Composition } from '../../document/records/document-types.ts'
-import { getActiveComp } from '../state/document-lookups.ts'
+import { findComp, getActiveComp } from '../state/document-lookups.ts'
 import { editorStore } from '../state/editor-store.ts'
 import { layerLabelColor } from '../state/label-colors.ts'
 import { BUTTON_CLASS, DANGER_BUTTON_CLASS, ICON_BUTTON_CLASS, PRIMARY_BUTTON_CLASS } from '../kit/button-classes.ts'
@@ -32,12 +32,17 @@ import { ExportPreview, type ExportPreviewHandle } from './export-preview.tsx'
 import { ExportSettingsForm } from './export-settings-form.tsx'
 import { ExportStatus } from './export-status.tsx'
 import { browseOutputFolder, rememberedLocation, useFolderCheck } from './output-folder.ts'
+import { replacedSource } from './replaced-source.ts'
 import { useExportRun, type ExportRun } from './use-export-run.ts'
 import styles from './export-dialog.module.css'
 
-/** The window in which the open composition is rendered. */
+/**
+ * The window in which the composition that was open before is rendered, also when an AI client opens another one or
+ * removes it meanwhile: the name of the file is that of the first.
+ */
 export function ExportDialog({ onClose }: { onClose: () => void }) {
-  const comp = useEditor(({ project }) => getActiveComp(project))
+  const [opened] = useState(() => getActiveComp(editorStore.getState().project))
+  const comp = useEditor(({ project }) => (opened && findComp(project, opened.id)) ?? opened)
   return comp && <OpenExportDialog comp={comp} onClose={onClose} />
 }
 
@@ -54,7 +59,9 @@ function OpenExportDialog({ comp, onClose }: { comp: Composition; onClose: () =>
   const [isAsking, setIsAsking] = useState(false)
   const folder = useFolderCheck(form, run.state, change)
   const settingsError = settingsErrorOf(form, subject)
-  const problem = settingsError ?? folder.error
+  const lostName = useEditor(({ project }) => replacedSource(form, comp, project)?.name)
+  const folderError = lostName === undefined ? folder.error : replacementText(lostName)
+  const problem = settingsError ?? folderError
   const isRendering = run.state === 'rendering'
   const output = checkedOutput(form, subject)
 
@@ -116,7 +123,7 @@ function OpenExportDialog({ comp, onClose }: { comp: Composition; onClose: () =>
         </div>
         <ExportFooter
           run={run}
-          message={footerMessage(form, settingsError, isRendering ? null : folder)}
+          message={footerMessage(form, settingsError, isRendering ? null : { ...folder, error: folderError })}
           isSequence={isSequenceFormat(form.format)}
           isBlocked={isRendering || problem !== null}
           onStart={start}
@@ -153,6 +160,9 @@ function useExportForm(subject: ExportSubject, run: ExportRun, clearPreview: () 
   }
   return [form, change] as const
 }
+
+const replacementText = (name: string) =>
+  `The render would replace the file of “${name}”, which this composition shows. Choose another filename or location.`
 
 function createJob(form: ExportForm, subject: ExportSubject): ExportJob {
   const { project, selectedLayerIds } = editorStore.getState()

@@ -53,16 +53,17 @@ void main() {
   int most = isLong ? 12 : 6;
   while (count < most && stopAt(count).x < 1.5) count++;
 
-  float t = luma601(limited(c.rgb)) * U_PARAMS0.w * 0.01 + U_PARAMS0.z * 0.01;
+  float shade = luma601(limited(c.rgb));
   bool goesOn = extension > 2.5;
   float light = 1.0;
 #ifdef COLOR_HDR
-  // On a ramp that covers the range once, what is brighter than white has the last colour, as much brighter.
-  if (extension < 0.5 && U_PARAMS0.z == 0.0 && U_PARAMS0.w == 100.0) {
-    light = max(t, 1.0);
-    t = clamp(t, 0.0, 1.0);
+  // Where the ramp repeats, what is brighter than white has the colour of white, as much brighter.
+  if (extension < 0.5 || (extension > 1.5 && !goesOn)) {
+    light = max(shade, 1.0);
+    shade = clamp(shade, 0.0, 1.0);
   }
 #endif
+  float t = shade * U_PARAMS0.w * 0.01 + U_PARAMS0.z * 0.01;
   if (!goesOn) {
     // The end of a repetition shows the end of the ramp, so that white gets the last colour.
     if (extension < 0.5) t = t >= 1.0 && fract(t) < 1e-6 ? 1.0 : fract(t);

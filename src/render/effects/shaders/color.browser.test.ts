@@ -96,6 +96,8 @@ describe('colour effects', () => {
     for (const light of [1, 2]) {
       const mapped = drawPixel('color-ramp', { ramp }, [light, light, light, 1], 'rgba32f')
       expect(mapped).toEqual(near([light, 0.9 * light, 0.6 * light, 1], 1e-5))
+      const repeated = drawPixel('color-ramp', { ramp, multiply: 70 }, [light, light, light, 1], 'rgba32f')
+      expect(repeated).toEqual(mapped)
     }
     const light = 1e20 * 2 ** (20 / 2.2)
     expect(drawPixel('exposure', { exposure: 20 }, [1e20, 0, 0, 1], 'rgba32f')).toEqual(near([light, 0, 0, 1], 1e-4))

@@ -6,6 +6,7 @@ import { endHover } from './hover-state.ts'
 import { RelinkWindow } from './relink-window.tsx'
 import { SequenceImportDialog } from './sequence-import-dialog.tsx'
 import { SvgImportDialogHost } from './import-mode-dialogs.tsx'
+import { AssetColorSpaceWindow } from './asset-color-space-window.tsx'
 import { ImageSequenceSettingsDialog } from './image-sequence-settings-dialog.tsx'
 
 const FootageViewer = lazy(async () => ({
@@ -17,9 +18,11 @@ interface OpenWindows {
   viewedAssetId: string | null
   /** The image sequence whose settings are open. */
   sequenceId: string | null
+  /** The asset whose colour space is shown. */
+  spacedAssetId: string | null
 }
 
-const store = createStore<OpenWindows>({ viewedAssetId: null, sequenceId: null })
+const store = createStore<OpenWindows>({ viewedAssetId: null, sequenceId: null, spacedAssetId: null })
 
 export function openFootageViewer(viewedAssetId: string): void {
   endHover()
@@ -28,9 +31,11 @@ export function openFootageViewer(viewedAssetId: string): void {
 
 export const openSequenceSettings = (sequenceId: string): void => store.set({ sequenceId })
 
+export const openAssetColorSpace = (spacedAssetId: string): void => store.set({ spacedAssetId })
+
 /** Everything that the project panel opens above itself. */
 export function ProjectPanelWindows() {
-  const { viewedAssetId, sequenceId } = useStore(store)
+  const { viewedAssetId, sequenceId, spacedAssetId } = useStore(store)
   return (
     <>
       <ProjectHoverPreview />
@@ -42,6 +47,13 @@ export function ProjectPanelWindows() {
           key={sequenceId}
           assetId={sequenceId}
           onClose={() => store.set({ sequenceId: null })}
+        />
+      )}
+      {spacedAssetId && (
+        <AssetColorSpaceWindow
+          key={spacedAssetId}
+          assetId={spacedAssetId}
+          onClose={() => store.set({ spacedAssetId: null })}
         />
       )}
       {viewedAssetId && (

@@ -11,7 +11,7 @@ import {
   selectedItems,
 } from './item-actions.ts'
 import { expandFolder, isFolderExpanded, ProjectPanelStore, selectItems, startRenaming } from './panel-state.ts'
-import { openSequenceSettings } from './panel-windows.tsx'
+import { openAssetColorSpace, openSequenceSettings } from './panel-windows.tsx'
 import { openImportPicker, openReimportPicker } from './project-import.ts'
 import { containingFolder, type ProjectItem } from './project-items.ts'
 import { isEmptyPlan, planReduceProject, reduceProjectTo } from './reduce-project.ts'
@@ -86,7 +86,9 @@ function assetItems({ id, record }: Extract<ProjectItem, { kind: 'asset' }>): Co
     onSelect: () => openReimportPicker(id),
   }
   const settings: ContextMenuItem = { label: 'Sequence Settings…', onSelect: () => openSequenceSettings(id) }
-  return [add, reimport, ...(sequence ? [settings] : [])]
+  const isManaged = store().project.colorManagement?.enabled === true && type !== 'audio'
+  const colorSpace: ContextMenuItem = { label: 'Color Space…', onSelect: () => openAssetColorSpace(id) }
+  return [add, reimport, ...(sequence ? [settings] : []), ...(isManaged ? [colorSpace] : [])]
 }
 
 function sharedItems(items: readonly ProjectItem[]): ContextMenuItem[] {

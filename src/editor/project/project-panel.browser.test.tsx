@@ -21,7 +21,8 @@ import { keepMediaFresh, refreshChangedMedia } from '../services/media-refresh.t
 import { keepMediaWithUndo } from './media-undo.ts'
 import { installProjectPanelKeys } from './panel-keys.ts'
 import { selectItems } from './panel-state.ts'
-import { openSequenceSettings } from './panel-windows.tsx'
+import { openAssetColorSpace, openSequenceSettings } from './panel-windows.tsx'
+import { managedColors } from '../../render/testing/managed-colors.ts'
 import { answerSequenceChoice, importFiles, reimport, SequenceQuestions } from './project-import.ts'
 import { ProjectPanel } from './project-panel.tsx'
 import { footageFile } from '../../media/testing/footage-files.ts'
@@ -458,6 +459,22 @@ describe('the project panel', () => {
     await vi.waitFor(() => expect(store().project.assets[0]).toMatchObject({ name: 'Run', duration: 0.5 }))
     store().undo()
     expect(store().project.assets[0]).toMatchObject({ name: 'walk', duration: 0.25 })
+  })
+
+  it('is told in which color space a camera has filmed, in color-managed projects', async () => {
+    await importFiles([await png('log.png', 3)])
+    await vi.waitFor(() => expect(lines()).toHaveLength(2))
+    store().setColorManagement(await managedColors())
+    openAssetColorSpace(store().project.assets[0]!.id)
+    await page.getByLabelText('Color space of the file').click()
+    await userEvent.keyboard('ACEScct')
+    await page.getByRole('option', { name: 'ACEScct' }).click()
+    expect(store().project.assets[0]!.colorSpace).toBe('ACEScct')
+    await page.getByLabelText('Color space of the file').click()
+    await page.getByRole('option', { name: /^Auto/ }).click()
+    expect(store().project.assets[0]!.colorSpace).toBeUndefined()
+    store().setColorManagement(null)
+    await expect.element(page.getByLabelText('Color space of the file')).not.toBeInTheDocument()
   })
 
   it('forgets the selection of what is no longer seen', async () => {

@@ -44,9 +44,36 @@ function searchRemappedTime(outer: Composition, layer: Layer, inner: number, fro
   return best
 }
 
-function mapOutwards(outer: Composition, innerId: string, time: number): number | null {
-  const layer = outer.layers.findLast(shows(outer, innerId))
+const plays = ({ inPoint, outPoint }: Layer, time: number) => time >= inPoint && time < outPoint
+
+/** The layer that shows a composition, rather one that plays at the time. */
+function linkAt(outer: Composition, innerId: string, time = NaN): Layer | undefined {
+  const isLink = shows(outer, innerId)
+  return outer.layers.findLast((layer) => isLink(layer) && plays(layer, time)) ?? outer.layers.findLast(isLink)
+}
+
+/**
+ * Where a scene is used or repeated several times, the moment near the one at which it was left for the inner
+ * composition. Null when the layer doesn't show the inner time there, at its usual pace.
+ */
+function nearFormerTime(outer: Composition, layer: Layer, inner: Composition, time: number, former: number) {
+  const context = makeEvaluationContext(outer)
+  const passed = time - precompSourceTime(layer, inner, former, context)
+  const frame = 1 / inner.fps
+  if (Math.abs(passed) <= frame / 2) return former
+  const near = former + passed
+  return plays(layer, near) && Math.abs(precompSourceTime(layer, inner, near, context) - time) <= frame / 2
+    ? near
+    : null
+}
+
+function mapOutwards(outer: Composition, innerComp: Composition, time: number, former?: number): number | null {
+  const layer = linkAt(outer, innerComp.id, former)
   if (layer?.props.type !== 'precomp') return null
+  if (former !== undefined && plays(layer, former)) {
+    const near = nearFormerTime(outer, layer, innerComp, time, former)
+    if (near !== null) return snapToCompFrame(outer, near)
+  }
   const inner = Number.isFinite(time) ? Math.max(0, time) : 0
   let from = clampToCompDuration(outer, layer.inPoint)
   let to = clampToCompDuration(outer, layer.outPoint)
@@ -59,16 +86,20 @@ function mapOutwards(outer: Composition, innerId: string, time: number): number 
 }
 
 function mapInwards(outer: Composition, inner: Composition, time: number): number | null {
-  const layer = outer.layers.findLast(shows(outer, inner.id))
+  const layer = linkAt(outer, inner.id, time)
   return layer ? precompSourceTime(layer, inner, time, makeEvaluationContext(outer)) : null
 }
 
-/** The same moment in another composition; null when neither shows the other. */
+/**
+ * The same moment in another composition; null when neither shows the other. `formerTimes` are those at which
+ * compositions were left, by their ids.
+ */
 export function mapTimeBetweenComps(
   compositions: readonly Composition[],
   fromId: string,
   toId: string,
   time: number,
+  formerTimes: Readonly<Record<string, number>> = {},
 ): number | null {
   if (fromId === toId) return null
   const outwards = nestingPath(compositions, fromId, toId)
@@ -77,7 +108,7 @@ export function mapTimeBetweenComps(
   let mapped: number | null = time
   for (let step = 1; step < path.length && mapped !== null; step++) {
     const [previous, next] = [path[step - 1]!, path[step]!]
-    mapped = outwards ? mapOutwards(next, previous.id, mapped) : mapInwards(previous, next, mapped)
+    mapped = outwards ? mapOutwards(next, previous, mapped, formerTimes[next.id]) : mapInwards(previous, next, mapped)
   }
   return mapped
 }

@@ -87,3 +87,27 @@ it('finds the same moment in a nested composition and around it', () => {
   reversed.props.precomp.timeRemap = staticProperty(inner.duration)
   expect(map(reversed, 'outer', 'inner', 3)).toBe(lastFrameTime(inner.duration, inner.fps))
 })
+
+it('comes back to the round or the use of a scene at which it was left', () => {
+  const scene = { ...createComposition({ duration: 10 }), id: 'scene' }
+  const use = (inPoint: number, outPoint: number) => {
+    return { ...createLayer('precomp', scene, { compId: 'scene' }), inPoint, outPoint }
+  }
+  const loop = use(0, 5000)
+  if (loop.props.type !== 'precomp') return
+  loop.props.precomp.timeRemap = {
+    value: 0,
+    keyframes: [
+      { id: 'a', time: 0, value: 0, easing: 'linear' },
+      { id: 'b', time: 10, value: 10, easing: 'linear' },
+    ],
+    modifiers: [{ id: 'loop', type: 'loop', loopType: 'cycle', direction: 'out' }],
+  }
+  const play = { ...createComposition({ duration: 5400 }), id: 'play' }
+  const back = (layers: Layer[], time: number, leftAt: number) =>
+    mapTimeBetweenComps([scene, { ...play, layers }], 'scene', 'play', time, { play: leftAt })
+  expect([5, 5.2, 2].map((time) => back([loop], time, 4205))).toEqual([4205, 4205.2, 4202])
+  const uses = [use(4000, 4010), use(60, 70)]
+  expect([back(uses, 3, 4001), back(uses, 3, 61), back(uses, 3, 500)]).toEqual([4003, 63, 63])
+  expect(mapTimeBetweenComps([scene, { ...play, layers: uses }], 'play', 'scene', 4001)).toBe(1)
+})

@@ -4,7 +4,8 @@ import { mapTimeBetweenComps } from '../state/nested-time.ts'
 
 /** Shows a composition at the moment that the playhead stands at. */
 export function openCompAtPlayhead(compId: string): void {
-  const { project, currentTime, openComp } = editorStore.getState()
+  const { project, currentTime, compTimes, openComp } = editorStore.getState()
   if (!findComp(project, compId)) return
-  openComp(compId, mapTimeBetweenComps(project.compositions, project.activeCompId, compId, currentTime) ?? undefined)
+  const { compositions, activeCompId } = project
+  openComp(compId, mapTimeBetweenComps(compositions, activeCompId, compId, currentTime, compTimes) ?? undefined)
 }

@@ -109,6 +109,9 @@ describe('painted paths', () => {
     expect(picture.at(50, 47)[2]).toBeGreaterThan(240)
     expect(picture.alpha(52, -2)).toBe(255)
     expect(picture.alpha(54, -4)).toBeLessThan(60)
+    // The edges run straight up to the round corner.
+    const wide = paint(stroked(corner, { strokePaint, join: 'round', strokeWidth: 60 }))
+    for (let at = 0; at < 50; at++) expect([wide.alpha(at, -29), wide.alpha(78, 49 - at)]).toEqual([255, 255])
 
     const half = gradient({ ...RED, a: 0.5 }, { ...BLUE, a: 0.5 })
     const faded = paint(stroked(line, { strokePaint: { type: 'path', stops: half }, fill: BLUE }))

@@ -143,6 +143,7 @@ export function paintRibbon(canvas: Canvas2D, stroke: RibbonStroke): void {
     const color = colorAt(length / line.total)
     replaceFill(canvas, toCssRgba(color), color.a >= 1, trace)
   }
+  const overlap = 0.5 / Math.max(1, scale)
   const hasCaps = !closed && cap !== 'butt'
   if (hasCaps) paintCap(canvas, line, true, halfWidthAt, cap, fill)
   const joins = join === 'round' ? roundJoins(line, closed, halfWidthAt) : []
@@ -150,7 +151,7 @@ export function paintRibbon(canvas: Canvas2D, stroke: RibbonStroke): void {
   for (let i = 1; i < samples.length; i++) {
     const a = samples[i - 1]!
     const b = samples[i]!
-    fill((a.length + b.length) / 2, () => traceQuad(canvas, a, b, 0.5 / Math.max(1, scale)))
+    fill((a.length + b.length) / 2, () => traceQuad(canvas, a, b, overlap, join === 'round'))
     for (; nextJoin < joins.length && joins[nextJoin]!.length <= b.length; nextJoin++) {
       const wedge = joins[nextJoin]!
       fill(wedge.length, () => tracePie(canvas, wedge))
@@ -160,11 +161,31 @@ export function paintRibbon(canvas: Canvas2D, stroke: RibbonStroke): void {
   if (hasCaps) paintCap(canvas, line, false, halfWidthAt, cap, fill)
 }
 
+/** By which the ribbon may be narrower where it turns. Where it would be more, there is a corner with a join. */
+const CORNER_DEPTH = 0.02
+
+/** The sample with its edges square to the piece of the line beside it, when it stands at a corner that gets a join. */
+function squareAtCorner(sample: RibbonSample, directionX: number, directionY: number): RibbonSample {
+  const { leftX, leftY } = sample
+  const halfWidth = Math.hypot(leftX, leftY)
+  if (halfWidth - (leftY * directionX - leftX * directionY) < CORNER_DEPTH) return sample
+  const [x, y] = [-directionY * halfWidth, directionX * halfWidth]
+  return { ...sample, leftX: x, leftY: y, rightX: x, rightY: y }
+}
+
 /** The piece between two samples, a little longer, so that neighbours leave no seam. */
-function traceQuad(canvas: Canvas2D, a: RibbonSample, b: RibbonSample, overlap: number): void {
-  const size = Math.max(1e-12, Math.hypot(b.x - a.x, b.y - a.y))
-  const x = ((b.x - a.x) / size) * overlap
-  const y = ((b.y - a.y) / size) * overlap
+function traceQuad(
+  canvas: Canvas2D,
+  from: RibbonSample,
+  to: RibbonSample,
+  overlap: number,
+  hasRoundJoins: boolean,
+): void {
+  const size = Math.max(1e-12, Math.hypot(to.x - from.x, to.y - from.y))
+  const [directionX, directionY] = [(to.x - from.x) / size, (to.y - from.y) / size]
+  const [x, y] = [directionX * overlap, directionY * overlap]
+  const a = hasRoundJoins ? squareAtCorner(from, directionX, directionY) : from
+  const b = hasRoundJoins ? squareAtCorner(to, directionX, directionY) : to
   canvas.moveTo(a.x + a.leftX - x, a.y + a.leftY - y)
   canvas.lineTo(b.x + b.leftX + x, b.y + b.leftY + y)
   canvas.lineTo(b.x - b.rightX + x, b.y - b.rightY + y)
@@ -212,7 +233,7 @@ function joinWedge(before: Vec2, { x, y }: Vec2, after: Vec2, radius: number): O
   const cross = (inX * outY - inY * outX) / size
   const dot = (inX * outX + inY * outY) / size
   if (Math.abs(cross) < 1e-9) return dot > 0 ? null : { x, y, radius, from: 0, to: 2 * Math.PI }
-  if (radius * (1 - Math.sqrt(Math.max(0, (1 + dot) / 2))) < 0.02) return null
+  if (radius * (1 - Math.sqrt(Math.max(0, (1 + dot) / 2))) < CORNER_DEPTH) return null
   // Where the line turns towards larger angles, the outside lies at smaller ones.
   const side = cross > 0 ? -Math.PI / 2 : Math.PI / 2
   const incoming = Math.atan2(inY, inX) + side

@@ -1,9 +1,10 @@
-import type { Composition, LutFile, Project } from '../../document/records/document-types.ts'
+import type { Asset, Composition, LutFile, Project } from '../../document/records/document-types.ts'
 import type { EffectInstance, Layer, TextProps } from '../../document/records/layer-types.ts'
 import type { Keyframe, Modifier } from '../../document/records/property-types.ts'
 import { isColor, isVec2, isVec3 } from '../../document/records/value-predicates.ts'
 import type { PropertyValue } from '../../document/records/value-types.ts'
 import { findActiveLayer, getActiveComp } from './document-lookups.ts'
+import { layerAssetId } from './layers/source-range.ts'
 import type { KeyframeRef } from './editor-store-types.ts'
 import { groupByProperty } from './properties/keyframe-refs.ts'
 import { copyPinnedGroup, type PinnedGroupSnapshot, pinnedGroupOf } from './properties/pinned-groups.ts'
@@ -23,6 +24,8 @@ interface CopiedLayers {
   layers: readonly Layer[]
   /** Where they were copied, with all that they may name. */
   comp: Composition
+  /** Media that they show. */
+  assets: readonly Asset[]
   expansion: CopiedExpansion
 }
 
@@ -72,6 +75,13 @@ export function getEditorClipboard(): EditorClipboard | null {
   return clipboard
 }
 
+/** All that was copied, as a text for the next page. */
+export const packClipboard = (): string => JSON.stringify({ clipboard, lutFiles })
+
+export function unpackClipboard(text: string): void {
+  ;({ clipboard, lutFiles } = JSON.parse(text))
+}
+
 function keep(copied: EditorClipboard): true {
   clipboard = copied
   lutFiles = getState().project.lutFiles ?? []
@@ -92,11 +102,13 @@ function expansionOf(ids: readonly string[]): CopiedExpansion {
 
 /** Answers false, and leaves what was copied before, when there is nothing to copy. So do the others. */
 export function copyLayers(layerIds: readonly string[]): boolean {
-  const comp = getActiveComp(getState().project)
+  const { project } = getState()
+  const comp = getActiveComp(project)
   const layers = comp?.layers.filter(({ id }) => layerIds.includes(id)) ?? []
   if (!comp || layers.length === 0) return false
   const ids = layers.flatMap(({ id, effects }) => [id, ...effects.map((effect) => effect.id)])
-  return keep({ kind: 'layers', layers, comp, expansion: expansionOf(ids) })
+  const assets = project.assets.filter(({ id }) => layers.some((layer) => layerAssetId(layer) === id))
+  return keep({ kind: 'layers', layers, comp, assets, expansion: expansionOf(ids) })
 }
 
 export function copyEffects(layerId: string, ids: readonly string[]): boolean {

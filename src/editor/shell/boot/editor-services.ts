@@ -9,6 +9,7 @@ import { matchesShortcut } from '../../commands/shortcuts.ts'
 import { installFileCommands } from '../../commands/file-commands.ts'
 import { startDesktopSync } from '../../commands/shell-sync.ts'
 import { watchProjectChange } from '../../services/feedback/saved-file.ts'
+import { keepClipboard } from '../../services/keep-clipboard.ts'
 import { keepInspectorMultiple, keepLabelColors, keepSnapping } from '../../services/preferences/kept-preferences.ts'
 import { keepMediaFresh } from '../../services/media-refresh.ts'
 import { keepMediaWithUndo } from '../../project/media-undo.ts'
@@ -40,6 +41,7 @@ const SERVICES: readonly (() => () => void)[] = [
   keepLabelColors,
   installSelectionScopes,
   installColorClipboard,
+  keepClipboard,
   watchViewportNeeds,
   watchProjectChange,
   keepMediaWithUndo,

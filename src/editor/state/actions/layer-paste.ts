@@ -1,5 +1,5 @@
 import { timeRemapPropertyOf } from '../../../document/evaluation/time-remap.ts'
-import type { Composition, Project } from '../../../document/records/document-types.ts'
+import type { Asset, Composition, Project } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { shapePropsOf } from '../../../document/records/value-predicates.ts'
 import { restoredCompTime } from '../comp-times.ts'
@@ -11,7 +11,7 @@ import { copyLayersAsNew } from '../layers/layer-copies.ts'
 import { mapIdsBy, mapLayerReferences } from '../layers/layer-references.ts'
 import { unparentKeepingLook } from '../layers/parenting.ts'
 import { keepParticleLives } from '../layers/particle-lives.ts'
-import { beginLayerAt, clampLayerToSource, layerAssetId } from '../layers/source-range.ts'
+import { beginLayerAt, clampLayerToSource, layerAssetId, writeSource } from '../layers/source-range.ts'
 import { firstContentIndex } from '../layers/stack-position.ts'
 import { nextCopyName } from '../names.ts'
 import { copyPanelExpansion } from '../panel-expansion.ts'
@@ -31,6 +31,20 @@ function hasSource(layer: Layer, project: Project): boolean {
   const { props } = layer
   if (assetId) return project.assets.some(({ id }) => id === assetId)
   return props.type !== 'precomp' || findComp(project, props.precomp.compId) !== null
+}
+
+/** Layers from another project show the same file in this one, where it has another id. */
+function withMediaOf({ assets }: Project, layers: readonly Layer[], copied: readonly Asset[]): readonly Layer[] {
+  return layers.map((layer) => {
+    const assetId = layerAssetId(layer)
+    if (!assetId || assets.some(({ id }) => id === assetId)) return layer
+    const key = copied.find(({ id }) => id === assetId)?.importKey
+    const same = key && assets.find(({ type, importKey }) => importKey === key && type === layer.type)
+    if (!same) return layer
+    const own = copyRecord(layer)
+    writeSource(own, same.id)
+    return own
+  })
 }
 
 /** Without compositions that would show themselves, sources that are gone, and with one camera at most. */
@@ -94,11 +108,12 @@ function moveOntoFrames(layer: Layer, formerFps: number, fps: number) {
 function pasteLayers(): readonly Layer[] {
   const copied = getEditorClipboard()
   if (copied?.kind !== 'layers') return []
+  const copies = withMediaOf(getState().project, copied.layers, copied.assets)
   changeDocument((draft) => {
     const comp = getActiveComp(draft.project)
     const project = plainRecord(draft.project)
     const before = plainRecord(comp)
-    const sources = before ? pastableLayers(copied.layers, before, project) : []
+    const sources = before ? pastableLayers(copies, before, project) : []
     if (!comp || !before || sources.length === 0) return
     const time = copied.comp.id === comp.id ? draft.currentTime : restoredCompTime(draft, copied.comp)
     const { layers, newIds } = copyLayersAsNew(withoutFormerParents(sources, copied.comp, before.layers, time))
@@ -124,7 +139,7 @@ function pasteLayers(): readonly Layer[] {
     draft.selectedLayerIds = layers.map(({ id }) => id)
   })
   const { project } = getState()
-  return copied.layers.filter((layer) => !hasSource(layer, project))
+  return copies.filter((layer) => !hasSource(layer, project))
 }
 
 export const layerPasteActions: LayerPasteActions = { pasteLayers }

@@ -156,6 +156,17 @@ it('leaves layers out of a project that lacks their media', () => {
   expect(layerNames()).toEqual(['title'])
 })
 
+it('shows a file that both projects have as the other one knows it', () => {
+  const logo = { name: 'logo', type: 'image', importKey: 'same file' } as const
+  openTestComp([testLayer('image', 'picture', {}, { assetId: 'ours' })])
+  actions.addAsset({ ...logo, id: 'ours' })
+  actions.copyLayers(['picture'])
+  openTestComp([])
+  actions.addAsset({ ...logo, id: 'theirs' })
+  expect(actions.pasteLayers()).toEqual([])
+  expect(layerNamed('picture').props).toMatchObject({ image: { assetId: 'theirs' } })
+})
+
 describe('pasted keyframes', () => {
   it('go onto one property from a time on, in place of what is there', () => {
     actions.copyKeyframes(refsOf('transform.rotation', 'a'))

@@ -38,6 +38,16 @@ export function layerAssetId(layer: Layer): string | null {
   return layer.props.type === 'image' ? layer.props.image.assetId : (mediumOf(layer)?.assetId ?? null)
 }
 
+/** Shows another asset or composition, of the kind that the layer can show. */
+export function writeSource({ props }: Layer, id: string) {
+  if (props.type === 'precomp') {
+    props.precomp.compId = id
+    delete props.precomp.holdsSource
+  } else if (props.type === 'image') props.image.assetId = id
+  else if (props.type === 'video') props.video.assetId = id
+  else if (props.type === 'audio') props.audio.assetId = id
+}
+
 /** Undefined for stills, and for media whose length isn't known. */
 export function layerSourceDuration(layer: Layer, project: Project): number | undefined {
   const { props } = layer

@@ -1,6 +1,7 @@
 import { beforeEach, describe, expect, it } from 'vitest'
 import { registerEffectDefinitions } from '../../../document/effects/effect-registry.ts'
 import type { EffectDefinition } from '../../../document/effects/effect-types.ts'
+import { cornerVertex } from '../../../document/paths/path-model.ts'
 import type { EffectInstance, Layer } from '../../../document/records/layer-types.ts'
 import { editorStore } from '../editor-store.ts'
 import { actions, layerNamed, openTestComp, testLayer } from '../testing/test-store.ts'
@@ -9,6 +10,7 @@ import { multiEditTargets } from './multi-edit-targets.ts'
 import { reverseGradientOnSelection, setGradientEndsFromBox, setPaintColorOnSelection } from './paint-edits.ts'
 import {
   addModifierOnSelection,
+  resetTransformOnSelection,
   setParentModifierSourceOnSelection,
   setPropertyOnSelection,
   toggleStopwatchOnSelection,
@@ -64,6 +66,25 @@ describe('an edit of one of several selected layers', () => {
     expect(positionOf('b')).toEqual({ x: 5, y: 200, z: 70 })
     setPropertyOnSelection('b', 'transform.position', { x: 5, y: 200, z: 9 }, 0, false, 'z')
     expect(positionOf('a')).toEqual({ x: 5, y: 100 })
+  })
+
+  it('gives each its own anchor when that is reset', () => {
+    const path = testLayer('shape', 'path', {}, { shapeKind: 'path' })
+    open(path, testLayer('shape', 'box'))
+    const vertices = [cornerVertex(400, 200), cornerVertex(500, 300)]
+    actions.setPropertyValue('path', 'props.shape.path', { closed: true, vertices })
+    setPropertyOnSelection('path', 'transform.anchor', { x: 9, y: 9 }, 0)
+    resetTransformOnSelection('path', 'transform.anchor', 0)
+    const anchors = () => ['path', 'box'].map((id) => layerNamed(id).transform.anchor.value)
+    expect(anchors()).toEqual([
+      { x: 450, y: 250 },
+      { x: 0, y: 0 },
+    ])
+    actions.undo()
+    expect(anchors()).toEqual([
+      { x: 9, y: 9 },
+      { x: 9, y: 9 },
+    ])
   })
 
   it('moves all by as much while a value is dragged, and sets one axis when it is typed', () => {

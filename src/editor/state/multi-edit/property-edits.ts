@@ -12,6 +12,7 @@ import { modifierActions, type ModifierPatch } from '../actions/modifiers.ts'
 import { propertyValueActions, type PropertyWrite } from '../actions/property-values.ts'
 import { textStyleActions } from '../actions/text-styles.ts'
 import { findActiveLayer, getActiveComp } from '../document-lookups.ts'
+import { defaultPropertyValue } from '../properties/default-values.ts'
 import { growLinkedAxes } from '../properties/linked-axes.ts'
 import { mapPropertyPath } from '../properties/matching-properties.ts'
 import { getPropertyAtPath } from '../properties/property-access.ts'
@@ -84,6 +85,15 @@ export function setPropertyOnSelection(
       return () => writes.push({ id: target.id, path: mapped, value: limited })
     })
     setPropertyValues(writes, time, options)
+  })
+}
+
+/** Each layer gets the first place, size or turn of its own kind. */
+export function resetTransformOnSelection(layerId: string, path: string, time: number): void {
+  const comp = getActiveComp(getState().project)
+  forEachMappedTarget(layerId, path, (targetId, mapped, target) => {
+    const value = comp && defaultPropertyValue(comp, target, mapped)
+    if (value !== null) setPropertyValue(targetId, mapped, value, time)
   })
 }
 

@@ -39,6 +39,14 @@ it('saves from text fields and modal windows, where other commands rest', () => 
   expect(run).toEqual(['file.save', 'file.open', 'settings of comp'])
 })
 
+it('saves with what is being typed, and leaves the caret there', () => {
+  field.addEventListener('blur', () => run.push('typed'), { once: true })
+  field.focus()
+  press('s')
+  expect(run).toEqual(['typed', 'file.save'])
+  expect(document.activeElement).toBe(field)
+})
+
 it('leaves keys alone that are pressed to become a shortcut', () => {
   field.dataset['capturing'] = 'true'
   press('s')

@@ -1,8 +1,8 @@
 import { ExportJobs } from '../services/export-jobs.ts'
+import { restoreMediaAfterUndo } from '../services/media-refresh.ts'
 import { editorStore } from '../state/editor-store.ts'
-import { changeDocumentWithoutUndo } from '../state/document-commit.ts'
 import { usedAssets } from '../state/undo-history.ts'
-import { releaseRemovedMedia, restoreReplacedMedia } from '../../media/asset-store/replaced-media.ts'
+import { releaseRemovedMedia } from '../../media/asset-store/replaced-media.ts'
 
 /**
  * Undo and redo bring back the records of assets; this brings back the media that belong to them, and lets go of those
@@ -15,7 +15,7 @@ export function keepMediaWithUndo(): () => void {
     if (project.assets === previous.project.assets) return
     const ids = new Set(project.assets.map(({ id }) => id))
     for (const { id } of previous.project.assets) if (!ids.has(id)) removedIds.add(id)
-    last = last.then(() => releaseMedia(removedIds)).then(restoreMedia)
+    last = last.then(() => releaseMedia(removedIds)).then(restoreMediaAfterUndo)
   })
 }
 
@@ -28,15 +28,4 @@ function releaseMedia(removedIds: Set<string>) {
     releaseRemovedMedia(id)
     removedIds.delete(id)
   }
-}
-
-async function restoreMedia(): Promise<void> {
-  const changed = await restoreReplacedMedia(editorStore.getState().project.assets)
-  if (changed.length === 0) return
-  changeDocumentWithoutUndo(({ project }) => {
-    for (const { id, objectUrl } of changed) {
-      const asset = project.assets.find((each) => each.id === id)
-      if (asset) asset.objectUrl = objectUrl
-    }
-  })
 }

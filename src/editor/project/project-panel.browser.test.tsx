@@ -15,6 +15,7 @@ import { editorStore } from '../state/editor-store.ts'
 import { setSelectionScope } from '../state/selection-scope.ts'
 import { wavUrl } from '../../sound/testing/wav-url.ts'
 import { linkAssetMedia, readAssetMedia, revokeUnusedAssetUrls } from '../../media/asset-store/asset-media.ts'
+import { splitSequenceBlob } from '../../media/asset-store/disk-sequence.ts'
 import { replaceAssetMedia } from '../../media/import/import-media.ts'
 import { MEDIA_LACKING_EVENT } from '../../preview/client/media-events.ts'
 import { keepMediaFresh, refreshChangedMedia } from '../services/media-refresh.ts'
@@ -43,7 +44,8 @@ async function png(name: string, width: number, height = 2) {
 
 /** It can't be read any more, as when a picked file was written anew. */
 function outdate(file: File) {
-  file.slice = () => ({ arrayBuffer: () => Promise.reject(new DOMException('', 'NotReadableError')) }) as Blob
+  file.stream = () =>
+    new ReadableStream({ start: (reading) => reading.error(new DOMException('', 'NotReadableError')) })
 }
 
 beforeEach(() => {
@@ -302,6 +304,39 @@ describe('the project panel', () => {
     globalThis.quorvel = undefined
   })
 
+  it('shows a sequence whole after one of its photos was retouched, also when earlier edits are undone', async () => {
+    const end = keepMediaWithUndo()
+    const folder = await navigator.storage.getDirectory()
+    const write = async (number: number, width: number) => {
+      const handle = await folder.getFileHandle(`take_${100 + number}.png`, { create: true })
+      const writer = await handle.createWritable()
+      await writer.write(await png('', width))
+      await writer.close()
+      return handle.getFile()
+    }
+    const photos = await Promise.all(Array.from({ length: 40 }, (_, index) => write(index, 300)))
+    globalThis.quorvel = createFakeDesktopBridge({
+      openMediaFile: async (path) => (await folder.getFileHandle(path.split('/').at(-1)!)).getFile(),
+      getPathForFile: ({ name }) => `/photos/${name}`,
+    }).bridge
+    await importFiles(photos)
+    await answerSequenceChoice({ sequences: SequenceQuestions.get().pending[0]!.sequences, separate: [], fps: 12 })
+    const { id } = store().project.assets[0]!
+    store().createFolder('Scene 1', null)
+    await write(4, 900)
+    await refreshChangedMedia()
+    const lastPhoto = async () => {
+      const { sequence } = store().project.assets.find((asset) => asset.id === id)!
+      const frame = splitSequenceBlob((await readAssetMedia(id))!, sequence!.sizes).at(-1)!
+      return createImageBitmap(frame).then(({ width }) => width, String)
+    }
+    expect(await lastPhoto()).toBe(300)
+    store().undo()
+    await expect.poll(lastPhoto).toBe(300)
+    globalThis.quorvel = undefined
+    end()
+  })
+
   it('calls a medium after the version that took its place, unless the user has named it', async () => {
     globalThis.quorvel = createFakeDesktopBridge({ getPathForFile: (file) => `/media/${file.name}` }).bridge
     const version = (count: number) => png(`packshot_v${count}_red_international.png`, 2 + count)
@@ -347,7 +382,7 @@ describe('the project panel', () => {
     await refreshChangedMedia()
     expect(store().project.assets[0]!.objectUrl).toBe(objectUrl)
     isThere = true
-    Reflect.deleteProperty(logo, 'slice')
+    Reflect.deleteProperty(logo, 'stream')
     // What couldn't read the old address has given it up.
     await refreshChangedMedia()
     const again = store().project.assets[0]!.objectUrl

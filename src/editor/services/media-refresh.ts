@@ -11,11 +11,9 @@ import { keepPlacesInAsset } from '../state/layers/picture-size.ts'
 import { wouldCutLayers } from '../state/layers/source-range.ts'
 import { ExportJobs } from './export-jobs.ts'
 import { isAssetMediaLinked, readAssetMedia } from '../../media/asset-store/asset-media.ts'
-import { readFactsFromDisk, rereadAssetMedia } from '../../media/import/import-media.ts'
+import { restoreReplacedMedia } from '../../media/asset-store/replaced-media.ts'
+import { readFactsFromDisk, rereadAssetMedia, type AssetMediaChange } from '../../media/import/import-media.ts'
 import { MEDIA_LACKING_EVENT } from '../../preview/client/media-events.ts'
-
-/** Of a long sequence, so many frames tell whether it was rendered anew. */
-const FRAMES_ASKED = 32
 
 /** Between two looks for files that the preview lacks. */
 const LOOK_AGAIN_MS = 2000
@@ -100,28 +98,47 @@ export async function refreshChangedMedia(): Promise<void> {
   }
 }
 
+/** A film that is only half written would cut its clips when the project is opened again, and for good. */
+function withoutCuttingClips(asset: Asset, change: AssetMediaChange): AssetMediaChange {
+  const { duration, ...others } = change
+  const isShorter = duration !== undefined && duration < (asset.duration ?? 0)
+  return isShorter && wouldCutLayers(editorStore.getState().project, asset.id, duration) ? others : change
+}
+
+/** Writes what is new about an asset's media into its record. Layers go on showing them in their place. */
+function writeMediaChange(project: Project, assetId: string, change: AssetMediaChange) {
+  const asset = project.assets.find(({ id }) => id === assetId)
+  if (!asset) return
+  const { width, height, sequence } = asset
+  Object.assign(asset, change)
+  // The rate is the user's own.
+  if (sequence && change.sequence) asset.sequence = { ...change.sequence, fps: sequence.fps }
+  keepPlacesInAsset(project, assetId, { width, height })
+}
+
+/** After undo or redo: each asset gets the media that its record belongs to, and its record what is new about them. */
+export async function restoreMediaAfterUndo(): Promise<void> {
+  const restored = await restoreReplacedMedia(editorStore.getState().project.assets)
+  if (restored.length === 0) return
+  const changes = restored.map(({ asset, change }) => [asset.id, withoutCuttingClips(asset, change)] as const)
+  changeDocumentWithoutUndo(({ project }) => {
+    for (const [assetId, change] of changes) writeMediaChange(project, assetId, change)
+  })
+}
+
 async function refreshAsset(asset: Asset) {
   const change = await rereadAssetMedia(asset)
   if (!change) return void outOfReach.add(asset.id)
   const media = await readAssetMedia(asset.id)
   if (media) compared.add(media)
   const isBack = outOfReach.delete(asset.id)
-  // A film that is only half written would cut its clips when the project is opened again, and for good.
-  const isShorter = change.duration !== undefined && change.duration < (asset.duration ?? 0)
-  const isTooShort = isShorter && wouldCutLayers(editorStore.getState().project, asset.id, change.duration)
-  if (isTooShort) delete change.duration
-  const update = ({ project }: EditorStoreState) => {
-    const current = project.assets.find(({ id }) => id === asset.id)
-    if (!current) return
-    const { width, height } = current
-    Object.assign(current, change)
-    keepPlacesInAsset(project, asset.id, { width, height })
-  }
-  const { objectUrl: _url, ...facts } = change
+  const fitting = withoutCuttingClips(asset, change)
+  const update = ({ project }: EditorStoreState) => writeMediaChange(project, asset.id, fitting)
+  const { objectUrl: _url, ...facts } = fitting
   // A new address isn't saved, and makes no saved project a changed one.
   if (hasFacts(asset, facts)) editorStore.setState(update)
   else changeDocumentWithoutUndo(update)
-  const length = isTooShort ? ' It is now shorter than what layers show of it; they stay as they are.' : ''
+  const length = fitting === change ? '' : ' It is now shorter than what layers show of it; they stay as they are.'
   const event = isBack ? 'can be read again' : 'has changed on disk and was read again'
   showStatusMessage(`“${asset.name}” ${event}.${length}`)
 }
@@ -139,18 +156,15 @@ async function isAsRecorded(asset: Asset): Promise<boolean> {
 const hasFacts = (asset: Asset, facts: Partial<Asset>) =>
   Object.entries(facts).every(([name, value]) => isSameValue(value, asset[name as keyof Asset]))
 
-async function isReadable({ id, sequence }: Asset): Promise<boolean> {
-  const media = await readAssetMedia(id)
-  if (!media) return true
-  const starts = [0]
-  for (const size of sequence?.sizes ?? []) starts.push(starts.at(-1)! + size)
-  const frames = Math.max(1, starts.length - 1)
-  const asked = Math.min(frames, FRAMES_ASKED)
-  const places = Array.from({ length: asked }, (_, index) => starts[Math.floor((index * frames) / asked)]!)
+/** One changed frame makes the whole sequence unreadable, so the browser looks at all of its files here. */
+async function isReadable({ id }: Asset): Promise<boolean> {
+  const reader = (await readAssetMedia(id))?.stream().getReader()
   try {
-    await Promise.all(places.map((start) => media.slice(start, start + 1).arrayBuffer()))
+    await reader?.read()
     return true
   } catch {
     return false
+  } finally {
+    void reader?.cancel().catch(() => {})
   }
 }

@@ -121,20 +121,22 @@ export function hasOldObjectUrl({ id, objectUrl }: Asset): boolean {
 export function attachAssetObjectUrls(assets: readonly Asset[]): Promise<Asset[]> {
   return Promise.all(
     assets.map(async ({ objectUrl: _old, ...asset }) => {
-      const objectUrl = (await getAssetObjectUrl(asset.id)) ?? (await linkFromDisk(asset))
-      return objectUrl ? { ...asset, objectUrl } : asset
+      const objectUrl = await getAssetObjectUrl(asset.id)
+      return objectUrl ? { ...asset, objectUrl } : linkFromDisk(asset)
     }),
   )
 }
 
-async function linkFromDisk(asset: Asset): Promise<string | null> {
+async function linkFromDisk(asset: Asset): Promise<Asset> {
+  const { sequence, filePath } = asset
   const source = sequenceSourceOf(asset)
-  const media = source
-    ? (await readSequenceFromDisk(source, asset.sequence!.mime))?.blob
-    : asset.filePath && (await openDesktopFile(asset.filePath))
-  if (!media) return null
+  const frames = source && (await readSequenceFromDisk(source, sequence!.mime))
+  const media = source ? frames?.blob : filePath && (await openDesktopFile(filePath))
+  if (!media) return asset
   linkAssetMedia(asset.id, media)
-  return getAssetObjectUrl(asset.id)
+  const objectUrl = (await getAssetObjectUrl(asset.id))!
+  // Frames may have been retouched since, and lie elsewhere among the others now.
+  return { ...asset, objectUrl, ...(frames && { sequence: { ...sequence!, sizes: frames.sizes } }) }
 }
 
 /** Of an asset that nothing shows or can bring back: all but what is stored. */

@@ -111,6 +111,15 @@ it('works with the paths of every system', () => {
   expect(resolveProjectPath('media/a.png', null)).toBeNull()
 })
 
+it('finds the frames of a last session, though one was retouched since', async () => {
+  const openMediaFile = async (path: string) => new File([path.endsWith('1.png') ? 'retouched' : 'b'], path)
+  globalThis.quorvel = createFakeDesktopBridge({ openMediaFile }).bridge
+  const sequence = { fps: 12, sizes: [1, 1], mime: 'image/png', dir: '/photos', files: ['1.png', '2.png'] }
+  const [found] = await attachAssetObjectUrls([asset('photos', { type: 'video', sequence })])
+  expect(await read(found!.objectUrl!)).toBe('retouchedb')
+  expect(found!.sequence).toEqual({ ...sequence, sizes: [9, 1] })
+})
+
 it('reads a sequence from disk whole or not at all', async () => {
   const source = { dir: '/r', files: ['1.png', '2.png', '3.png'] }
   const names = new Set(source.files.map((name) => `/r/${name}`))

@@ -17,6 +17,8 @@ import {
 const replaced = new Map<string, Map<string, FoundMedia>>()
 /** Which media an asset of the above has stored at the moment. */
 const storedKeys = new Map<string, string>()
+/** What media that were written anew on the user's disk say of themselves: earlier undo steps know the old ones. */
+const newFacts = new WeakMap<Blob, Partial<Asset>>()
 
 async function presentMedia(assetId: string): Promise<FoundMedia | null> {
   const blob = await readAssetMedia(assetId)
@@ -47,19 +49,22 @@ export function releaseRemovedMedia(assetId: string): void {
 }
 
 /** Takes the place of media on the user's disk that were written anew there, so that the old ones can't be read. */
-export function refreshLinkedMedia(assetId: string, media: Blob): void {
+export function refreshLinkedMedia(assetId: string, media: Blob, facts: Partial<Asset>): void {
   linkAssetMedia(assetId, media)
-  // Earlier undo steps hold the old address, which is put right after them.
+  newFacts.set(media, facts)
+  // Earlier undo steps hold the old address and facts, which are put right after them.
   if (!replaced.has(assetId)) replaced.set(assetId, new Map())
   notifyAssetMediaReplaced(assetId)
 }
 
 /**
  * After undo or redo: puts the media back that belong to the assets' records. Answers the assets whose addresses are
- * other ones now.
+ * other ones now, with what else is new about them.
  */
-export async function restoreReplacedMedia(assets: readonly Asset[]): Promise<{ id: string; objectUrl: string }[]> {
-  const changed: { id: string; objectUrl: string }[] = []
+export async function restoreReplacedMedia(
+  assets: readonly Asset[],
+): Promise<{ asset: Asset; change: Partial<Asset> }[]> {
+  const changed: { asset: Asset; change: Partial<Asset> }[] = []
   for (const asset of assets) {
     const media = replaced.get(asset.id)
     if (!media && !hasOldObjectUrl(asset)) continue
@@ -75,7 +80,9 @@ export async function restoreReplacedMedia(assets: readonly Asset[]): Promise<{ 
       notifyAssetMediaReplaced(asset.id)
     }
     const objectUrl = await getAssetObjectUrl(asset.id)
-    if (objectUrl && objectUrl !== asset.objectUrl) changed.push({ id: asset.id, objectUrl })
+    if (!objectUrl || objectUrl === asset.objectUrl) continue
+    const present = await readAssetMedia(asset.id)
+    changed.push({ asset, change: { ...(present && newFacts.get(present)), objectUrl } })
   }
   return changed
 }

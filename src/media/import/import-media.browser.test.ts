@@ -165,7 +165,7 @@ it('brings replaced media back with undo, and the new ones with redo', async () 
   expect([change.width, change.sequence, change.objectUrl === before.objectUrl]).toEqual([7, undefined, false])
   const after = { ...before, ...change }
   const widthNow = async () => (await createImageBitmap((await readAssetMedia(before.id))!)).width
-  expect([await widthNow(), (await restoreReplacedMedia([before]))[0]?.objectUrl]).toEqual([
+  expect([await widthNow(), (await restoreReplacedMedia([before]))[0]?.change.objectUrl]).toEqual([
     7,
     await getAssetObjectUrl(before.id),
   ])

@@ -79,9 +79,9 @@ export async function replaceAssetWithSequence(
 export async function rereadAssetMedia(asset: Asset): Promise<AssetMediaChange | null> {
   const media = await readFromDisk(asset)
   if (media?.record.type !== asset.type) return null
-  refreshLinkedMedia(asset.id, media.blob)
-  const objectUrl = (await getAssetObjectUrl(asset.id)) ?? undefined
-  return { ...withoutUndefined(media.record), objectUrl }
+  const facts = withoutUndefined(media.record)
+  refreshLinkedMedia(asset.id, media.blob, facts)
+  return { ...facts, objectUrl: (await getAssetObjectUrl(asset.id)) ?? undefined }
 }
 
 /** What the record of an asset would say of its file as it is now; null when it isn't there. */

@@ -15,13 +15,13 @@ interface GroupedFiles {
   rest: File[]
 }
 
-/** A beginning, at least two digits, and the ending. */
-const NUMBERED_NAME = /^(.*?)(\d{2,})\.(\w+)$/
+/** A beginning, a number, and the ending. */
+const NUMBERED_NAME = /^(.*?)(\d+)\.(\w+)$/
 
 interface Group {
   folder: string
   prefix: string
-  frames: { number: number; file: File }[]
+  frames: { digits: string; file: File }[]
 }
 
 async function folderOfFile(file: File): Promise<string> {
@@ -42,17 +42,29 @@ export async function groupImageSequences(files: readonly File[]): Promise<Group
     const folder = await folderOfFile(file)
     const key = `${folder}|${prefix}|${extension!.toLowerCase()}`
     const group = groups.get(key) ?? { folder, prefix, frames: [] }
-    group.frames.push({ number: Number(digits), file })
+    group.frames.push({ digits: digits!, file })
     groups.set(key, group)
   }
-  const whole = [...groups.values()].filter(({ frames }) => frames.length > 1)
-  for (const { frames } of groups.values()) if (frames.length === 1) rest.push(frames[0]!.file)
+  const whole: Group[] = []
+  for (const group of groups.values()) {
+    const { frames, others } = splitFrames(group)
+    if (frames.length > 1) whole.push({ ...group, frames })
+    else others.push(...frames)
+    rest.push(...others.map(({ file }) => file))
+  }
   return { sequences: nameGroups(whole), rest }
+}
+
+/** A single digit alone makes no frame, but the ninth comes before the tenth when numbers aren't filled with zeros. */
+function splitFrames({ frames }: Group): { frames: Group['frames']; others: Group['frames'] } {
+  const long = frames.filter(({ digits }) => digits.length > 1)
+  const goesOn = long.length > 0 && !long.some(({ digits }) => digits.startsWith('0'))
+  return goesOn ? { frames, others: [] } : { frames: long, others: frames.filter((frame) => !long.includes(frame)) }
 }
 
 function nameGroups(groups: readonly Group[]): ImageSequenceGroup[] {
   const named = groups.map(({ folder, prefix, frames }) => {
-    const files = frames.toSorted((a, b) => a.number - b.number).map(({ file }) => file)
+    const files = frames.toSorted((a, b) => Number(a.digits) - Number(b.digits)).map(({ file }) => file)
     const name = prefix.replace(/[-_.\s]+$/, '') || files[0]!.name.replace(/\.[^.]*$/, '')
     return { folder: baseNameOfPath(folder), name, files }
   })
@@ -73,11 +85,16 @@ export async function pickReimportFrames(files: readonly File[]): Promise<File[]
   return files.filter((file) => mediaKindOfFile(file) === 'image').toSorted((a, b) => compareNames(a.name, b.name))
 }
 
-/** Says so when numbers are missing among frames, which then follow each other without a pause. */
+/**
+ * Says so when numbers are missing among frames, which then follow each other without a pause. Those that were taken or
+ * rendered on every second number lack none.
+ */
 export function reportMissingFrames(frames: readonly File[]): void {
   const numbers = frames.map(({ name }) => Number(NUMBERED_NAME.exec(name)?.[2]))
-  const before = numbers.findIndex((number, index) => numbers[index + 1]! > number + 1)
-  const missing = numbers.at(-1)! - numbers[0]! + 1 - new Set(numbers).size
+  const distances = numbers.slice(1).map((number, index) => number - numbers[index]!)
+  const step = Math.min(...distances.filter((distance) => distance > 0))
+  const before = distances.findIndex((distance) => distance > step)
+  const missing = distances.reduce((sum, distance) => sum + Math.max(0, Math.round(distance / step) - 1), 0)
   if (before < 0 || !(missing > 0)) return
   reportImportNotice(`The sequence lacks ${missing} frame(s), the first after “${frames[before]!.name}”.`)
 }

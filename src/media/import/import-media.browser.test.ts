@@ -136,11 +136,13 @@ describe('importing a file', () => {
 describe('numbered frames', () => {
   it('are grouped by folder and name, in their order', async () => {
     const apart = ['img1.png', 'one_01.png', 'moving_01.gif', 'moving_02.gif', 'scan_01.tif', 'scan_02.tif']
-    const files = ['a/r_0010.png', 'a/r_0009.png', 'b/r_01.bmp', 'b/r_02.bmp', ...apart].map(named)
+    const unfilled = ['shot_10.png', 'shot_9.png', 'shot_8.png']
+    const files = ['a/r_0010.png', 'a/r_0009.png', 'b/r_01.bmp', 'b/r_02.bmp', ...unfilled, ...apart].map(named)
     const { sequences, rest } = await groupImageSequences(files)
     expect(sequences.map(({ name, files: frames }) => [name, ...frames.map((file) => file.name)])).toEqual([
       ['r (a)', 'r_0009.png', 'r_0010.png'],
       ['r (b)', 'r_01.bmp', 'r_02.bmp'],
+      ['shot', ...unfilled.toReversed()],
     ])
     expect(rest.map(({ name }) => name).toSorted()).toEqual(apart.toSorted())
     expect((await pickReimportFrames(['f10.png', 'f9.png'].map(named))).map(({ name }) => name)).toEqual([

@@ -172,6 +172,8 @@ it('says what a file lacks that is imported all the same', async () => {
   for (const numbers of [
     ['08', '09', '10'],
     ['08', '09', '12'],
+    ['01', '03', '05'],
+    ['01', '03', '07'],
   ]) {
     await importImageSequence(
       numbers.map((number) => new File([still], `a${number}.png`)),
@@ -183,6 +185,7 @@ it('says what a file lacks that is imported all the same', async () => {
     '“half.wav” is cut off: only its first 0.2 s are there.',
     expect.stringContaining('will be silent: its sound is coded in AC3'),
     'The sequence lacks 2 frame(s), the first after “a09.png”.',
+    'The sequence lacks 1 frame(s), the first after “a03.png”.',
   ])
 })
 

@@ -126,10 +126,22 @@ function parameterAtLength({ table, length }: ArcLengths, e: number): number {
   return s
 }
 
-/** How far along the curve between two keys the fraction `e` of its length is passed, as the curve's parameter. */
+/**
+ * How far along the curve between two keys the fraction `e` of its length is passed, as the curve's parameter. Before 0
+ * and after 1, the curve is thought to go on.
+ */
 export function spatialParameter(left: Keyframe, right: Keyframe, e: number): number {
   readControls(left, right)
-  return parameterAtLength(arcLengthsOf(left), e)
+  const lengths = arcLengthsOf(left)
+  if (e >= 0 && e <= 1) return parameterAtLength(lengths, e)
+  const end = e < 0 ? 0 : 1
+  let s = e
+  for (let k = 0; k < NEWTON_STEPS; k++) {
+    const speed = speedAt(s)
+    if (speed <= 1e-9) return e
+    s += ((e - end) * lengths.length - lengthBetween(end, s)) / speed
+  }
+  return s
 }
 
 /** How long the way from one key to the next is. */

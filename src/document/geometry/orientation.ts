@@ -1,6 +1,7 @@
 import type { Mat4, Quaternion } from '../records/geometry-types.ts'
 import type { Vec3 } from '../records/value-types.ts'
-import { eulerXYZToMat4, mat4ToEulerXYZ } from './matrix-math.ts'
+import { dot, eulerXYZToMat4, mat4ToEulerXYZ } from './matrix-math.ts'
+import { vectorLength } from './vectors.ts'
 
 /** The turn of a matrix without scale. */
 function mat4ToQuaternion(matrix: Mat4): Quaternion {
@@ -66,6 +67,29 @@ export function slerpEulerXYZ(from: Vec3, to: Vec3, fraction: number): Vec3 {
     y: nearestEquivalentAngle(angles.y, from.y + (to.y - from.y) * fraction),
     z: nearestEquivalentAngle(angles.z, from.z + (to.z - from.z) * fraction),
   }
+}
+
+/** The part of the shortest way between two orientations after which a third one is reached; NaN where it lies beside. */
+export function turnProgress(from: Vec3, to: Vec3, at: Vec3): number {
+  const [way, part] = [turnBetween(from, to), turnBetween(from, at)]
+  const progress = dot(way, part) / dot(way, way)
+  return vectorLength(turnBetween(slerpEulerXYZ(from, to, progress), at)) <= 1e-3 * vectorLength(way) ? progress : NaN
+}
+
+/** The axis of the shortest turn, as long as its angle. */
+function turnBetween(from: Vec3, to: Vec3): Vec3 {
+  const [aw, ax, ay, az] = mat4ToQuaternion(eulerXYZToMat4(from))
+  const [bw, bx, by, bz] = mat4ToQuaternion(eulerXYZToMat4(to))
+  const w = aw * bw + ax * bx + ay * by + az * bz
+  const axis = {
+    x: aw * bx - ax * bw - ay * bz + az * by,
+    y: aw * by + ax * bz - ay * bw - az * bx,
+    z: aw * bz - ax * by + ay * bx - az * bw,
+  }
+  const sine = vectorLength(axis)
+  const angle = 2 * Math.atan2(sine, Math.abs(w))
+  const scale = sine > 0 ? ((w < 0 ? -1 : 1) * angle) / sine : 0
+  return { x: scale * axis.x, y: scale * axis.y, z: scale * axis.z }
 }
 
 /** The angle that looks the same as `angle` and lies nearest to `target`. */

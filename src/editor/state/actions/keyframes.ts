@@ -77,7 +77,7 @@ function addOrUpdateKeyframe(layerId: string, path: string, time: number, value?
 function removeFromProperty(layer: Layer, path: string, ids: ReadonlySet<string>, time: number) {
   const property = getPropertyAtPath(layer, path)
   const keyframes = plainRecord(property?.keyframes ?? [])
-  const kept = withoutKeyframes(keyframes, ids)
+  const kept = withoutKeyframes(keyframes, ids, path)
   if (!property || kept.length === keyframes.length) return
   if (kept.length === 0) return freeze(layer, path, property, time)
   property.keyframes = kept

@@ -33,8 +33,11 @@ const SAME_STOP = 2
 
 /** Edits the stops of a gradient: click to add, drag to move, drag away to remove. */
 export function GradientRampEditor(props: GradientRampEditorProps) {
-  const { stops, onSelect, onChange } = props
+  const { stops, selectedIndex, onSelect, onChange } = props
   const barRef = useRef<HTMLDivElement>(null)
+  const handlesRef = useRef<HTMLDivElement>(null)
+  /** Keys are then for that stop, not for the effect or layer that it belongs to. */
+  const focusStop = (index: number) => handlesRef.current?.querySelectorAll('button')[index]?.focus()
   const positionAt = (clientX: number) => {
     const { left, width } = barRef.current!.getBoundingClientRect()
     return clamp01((clientX - left) / width)
@@ -56,15 +59,16 @@ export function GradientRampEditor(props: GradientRampEditorProps) {
           const added = addStop(stops, positionAt(event.clientX))
           onChange(added.stops, added.selected)
         }}
+        onClick={() => focusStop(selectedIndex)}
       >
         <span className={styles.ramp} style={{ background: rampBackground(stops) }} />
         {stops.map(({ pos }, index) => (
           <i key={index} style={{ left: `${100 * clamp01(pos)}%` }} aria-hidden />
         ))}
       </div>
-      <div className={styles.handles}>
+      <div ref={handlesRef} className={styles.handles}>
         {stops.map((stop, index) => (
-          <StopHandle key={index} {...props} stop={stop} index={index} barRef={barRef} positionAt={positionAt} />
+          <StopHandle key={index} {...props} {...{ stop, index, barRef, positionAt, focusStop }} />
         ))}
       </div>
     </div>
@@ -127,10 +131,11 @@ interface StopHandleProps extends GradientRampEditorProps {
   index: number
   barRef: React.RefObject<HTMLElement | null>
   positionAt: (clientX: number) => number
+  focusStop: (index: number) => void
 }
 
 function StopHandle(props: StopHandleProps) {
-  const { stops, stop, index, selectedIndex, onSelect, onChange, barRef, positionAt } = props
+  const { stops, stop, index, selectedIndex, onSelect, onChange, barRef, positionAt, focusStop } = props
   const runner = useDragRunner()
   const clipboardRef = useColorClipboardTarget(stop.color, (color: Rgb) =>
     onChange(changeStop(stops, index, { color: { ...color, a: stop.color.a } }), index),
@@ -138,7 +143,9 @@ function StopHandle(props: StopHandleProps) {
 
   function remove(selected: number) {
     const left = removeStop(stops, index, selected)
-    if (left) onChange(left.stops, left.selected)
+    if (!left) return
+    focusStop(left.selected)
+    onChange(left.stops, left.selected)
   }
   function press(event: PointerEvent<HTMLElement>) {
     if (event.button !== 0) return

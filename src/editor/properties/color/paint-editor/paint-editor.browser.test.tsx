@@ -69,6 +69,11 @@ it('turns a fill into a gradient and back, and remembers it', async () => {
   expect(fillOf(a).fillPaint!.stops).toHaveLength(2)
   store().undo()
   expect(fillOf(a).fillPaint!.stops).toHaveLength(3)
+  // Keys are for the stop that the ramp was clicked for.
+  await mouse.click(named('Gradient ramp'))
+  await userEvent.keyboard('{Delete}')
+  expect(fillOf(a).fillPaint!.stops).toHaveLength(2)
+  expect(stops()).toContain(document.activeElement)
 })
 
 it('colours the selected characters of an edited text, and nothing else', () => {

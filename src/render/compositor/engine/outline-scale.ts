@@ -27,7 +27,8 @@ export function outlineGrid(engine: EngineContext, job: LayerJob): PixelGrid {
   // A camera's move changes how the buffer is seen, not how the layer lies in it.
   const restsInBuffer = engine.scope.flatFrame && isEvenlyScaled(toBuffer) && !isMoved(engine, job)
   if (restsInBuffer) return { scale, offset: { x: offsetOf(x), y: offsetOf(y) } }
-  return { scale: outlineRasterScale(averageAffineScale(toBuffer)) }
+  // Wherever the picture begins, what rests in it is painted on the same pixels while another part of it moves.
+  return { scale: outlineRasterScale(averageAffineScale(toBuffer)), offset: { x: 0, y: 0 } }
 }
 
 /** Coarse enough to stay the same wherever the buffer begins. */

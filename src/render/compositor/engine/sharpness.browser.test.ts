@@ -93,6 +93,43 @@ it.each([
   }
 })
 
+/** Its first word has arrived, and the second turns. */
+function arriving(completion: number): Layer {
+  const arrival = { completion, softness: 40, rotation: 180, position: { x: 0, y: 0 }, opacity: 100 }
+  return { ...textLayer(size, 'In    Photography', 16), effects: [effect('text-transform-word', arrival)] }
+}
+
+/** Its left side stands, and its tip moves. */
+function arrow(tip: number): Layer {
+  const vertices = [
+    cornerVertex(-40, -20),
+    cornerVertex(tip / 4, tip / 9),
+    cornerVertex(-40, 20),
+    cornerVertex(-60, 20),
+    cornerVertex(-60, -20),
+  ]
+  return outlined('rectangle', { x: 1, y: 1 }, { kind: 'path', path: staticProperty({ closed: true, vertices }) })
+}
+
+it.each([
+  ['a title', arriving, [80, 84, 88, 92]],
+  ['an outline', arrow, [100, 133, 181, 210]],
+])('the part of %s that rests keeps still while the other moves', async (_name, layerAt, states) => {
+  const rests: number[][] = []
+  for (const state of states) {
+    const layer = transformed(layerAt(state), { scale: staticProperty({ x: 105, y: 105 }) })
+    const picture = await renderScene(scene(160, 80, [layer]))
+    rests.push(
+      Array.from({ length: 12 * 80 }, (_unused, at) => pixelAt(picture, 12 + (at % 12), Math.floor(at / 12))[3]!),
+    )
+  }
+  const [first, ...others] = rests
+  expect(Math.max(...first!)).toBe(1)
+  for (const rest of others) {
+    expect(Math.max(...rest.map((alpha, at) => Math.abs(alpha - first![at]!)))).toBeLessThan(0.02)
+  }
+})
+
 it('a title that is about to turn looks the same in a composition of its own', async () => {
   const turning = (layer: Layer) => transformed(layer, { rotation: ramp(0, 90, 1, 1) })
   const child = scene(160, 80, [title])

@@ -5,7 +5,7 @@ import type { Asset, ColorManagementSettings, Composition } from '../../document
 import type { Layer } from '../../document/records/layer-types.ts'
 import { effect } from '../testing/layer-effects.ts'
 import { managedColors } from '../testing/managed-colors.ts'
-import { differentPixels, passBench, type Picture } from '../testing/pass-bench.ts'
+import { differentPixels, largestDifference, passBench, type Picture } from '../testing/pass-bench.ts'
 import { box, centered, nested, paintedImage, renderScene, scene, sharedEngine } from '../testing/scene-bench.ts'
 import { MAP_LAYER_ID, TELLING_EFFECTS, tellingEffect } from '../testing/telling-settings.ts'
 
@@ -142,6 +142,15 @@ describe('in every working space', () => {
     const lamp = box(SIZE, { at: { x: 200, y: 100 }, size: { x: 80, y: 70 }, color: orange, effects: [effect(id)] })
     const comp = scene(SIZE.width, SIZE.height, [lamp], { bgColor: { r: 0, g: 0, b: 0, a: 1 } })
     expect(differentPixels(await draw(comp, [], null), await draw(comp, [], 'ACEScg'), 3)).toBeLessThan(PIXELS / 100)
+  })
+
+  it('lamps out of focus', async () => {
+    const lamp = (x: number) => box(SIZE, { at: { x, y: 120 }, size: { x: 40, y: 40 }, color: orange })
+    const ground = box(SIZE, { ...whole, color: { r: 0.2, g: 0.2, b: 0.3, a: 1 } })
+    const night = { ...scene(SIZE.width, SIZE.height, [lamp(100), lamp(300), ground]), id: 'night' }
+    const comp = scene(SIZE.width, SIZE.height, [graded(nested(SIZE, night), effect('lens-blur', { radius: 60 }))])
+    const [own, managed] = [await draw(comp, [night], null), await draw(comp, [night], 'ACEScg')]
+    expect(largestDifference(own, managed)).toBeLessThan(6)
   })
 
   it('a grey map moves nothing', async () => {

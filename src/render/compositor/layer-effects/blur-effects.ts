@@ -15,6 +15,9 @@ import { runEffectPasses } from './effect-passes.ts'
 import { drawWithSoftEdges } from './map-edges.ts'
 
 const LENS_RADIUS_SLOT = 20
+const LENS_BLOOM_SLOT = 23
+/** The exponent at which bright pixels of a display count as much for a blur as their light does. */
+const BLOOM_OF_LIGHT = 2.2
 /** In buffer pixels: less can't be seen. */
 const SMALLEST_RADIUS = 0.01
 
@@ -36,6 +39,9 @@ export function* drawLensBlur(engine: EngineContext, effectJob: EffectJob): Step
   const uniforms = firstPassUniforms(engine, 'lens-blur', effect.params, job.time)
   if (!uniforms || uniforms[LENS_RADIUS_SLOT]! * engine.scope.resScale < SMALLEST_RADIUS) return null
   uniforms.set(inverseForPass(bufferMatrix(engine.scope, effectSpaceMatrix(job))))
+  if (engine.parts.color.blendsLight) {
+    uniforms[LENS_BLOOM_SLOT] = Math.max(1, uniforms[LENS_BLOOM_SLOT]! / BLOOM_OF_LIGHT)
+  }
   return yield* lensBlur.render({ input, shown: shownPixels(effectJob), uniforms })
 }
 

@@ -256,6 +256,8 @@ export const BLUR_AND_SHARPEN_EFFECTS: readonly EffectRecord[] = [
     id: 'channel-blur',
     name: 'Channel Blur',
     category: 'Blur & Sharpen',
+    // Its red is that of the display, not that of the working space.
+    inDisplayColors: true,
     params: [
       QUALITY_PARAM,
       number('redBlur', 'Red Blurriness', 0, [0, 2000, 0.5], {

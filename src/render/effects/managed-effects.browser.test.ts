@@ -153,6 +153,12 @@ describe('in every working space', () => {
     expect(largestDifference(own, managed)).toBeLessThan(6)
   })
 
+  it('levels that leave nothing but black and white', async () => {
+    const hard = effect('levels-rgba', { rgbInputBlack: 0.5, rgbInputWhite: 0.5, rgbGamma: 0.1 })
+    const comp = scene(SIZE.width, SIZE.height, [graded(flat({}), hard)])
+    expect(differentPixels(await draw(comp, [], null), await draw(comp, [], 'ACEScg'), 2)).toBe(0)
+  })
+
   it('a grey map moves nothing', async () => {
     const moving = effect('displacement-map', { mapLayer: MAP_LAYER_ID, maxDisp: { x: 90, y: 90 } })
     const frameWith = (...effects: Layer['effects']) =>

@@ -51,7 +51,9 @@ const BODIES: Record<OcioPassKind, string> = {
 `,
   'from-display-colors': `${SRGB_GLSL}void main() {
   vec4 c = texelFetch(uTex0, ivec2(gl_FragCoord.xy), 0);
-  outColor = c.a > 0.0 ? vec4(ocioTransform(vec4(toLinear(c.rgb), 1.0)).rgb, c.a) : vec4(0.0);
+  // Beyond this, light would be infinite, and infinite light mixes to what is no number.
+  vec3 light = toLinear(clamp(c.rgb, -1e12, 1e12));
+  outColor = c.a > 0.0 ? vec4(ocioTransform(vec4(light, 1.0)).rgb, c.a) : vec4(0.0);
 }
 `,
   effect: `uniform float uMix;

@@ -44,6 +44,7 @@ import { splitLayeredSvg, type LayeredSvg } from '../../media/svg/svg-layers.ts'
 import { isSvgFile, normalizeSvgFile } from '../../media/svg/svg-size.ts'
 import { revealProjectItems, setImporting } from './panel-state.ts'
 import { offerRelinkSiblings } from './relink-siblings.ts'
+import { applyReplacements } from './media-replacements.ts'
 
 const PICKER_PAUSE_MS = 700
 const UNREADABLE = 'The file could not be read.'
@@ -177,8 +178,10 @@ async function existingItem(key: string, byteSize: number, media: () => Promise<
   const known = items.find(({ importKey }) => importKey === key)
   if (known) return known.id
   const asset = await findAssetByImportKey(assets, key, byteSize)
-  if (asset && !asset.objectUrl) applyReplacement(asset.id, await media())
-  return asset?.id ?? null
+  if (!asset) return null
+  const change = asset.objectUrl ? null : await media()
+  if (change) applyReplacements([{ assetId: asset.id, change }])
+  return asset.id
 }
 
 /** Puts the item into the project and opens it when it is a composition. Answers its id. */
@@ -187,10 +190,6 @@ function addItem(item: ImportedItem | null, batch: ImportBatch): string | null {
   keepImport(item)
   if (item.type === 'precomp') editorStore.getState().openComp(item.id)
   return item.id
-}
-
-function applyReplacement(assetId: string, change: AssetMediaChange | null) {
-  if (change) editorStore.getState().replaceAsset(assetId, change)
 }
 
 const findAsset = (assetId: string) => editorStore.getState().project.assets.find(({ id }) => id === assetId)
@@ -317,7 +316,7 @@ export async function reimport(assetId: string, files: readonly File[]): Promise
     const change =
       files.length > 1 ? await reimportFrames(asset, files) : await replaceAssetMedia(asset, files[0]!, isInUse)
     if (!change) throw new Error('Unsupported file type')
-    applyReplacement(assetId, withNameOfFile(asset, change))
+    applyReplacements([{ assetId, change: withNameOfFile(asset, change) }])
     if (files.length === 1) await offerRelinkSiblings(assetId, files[0]!)
   } catch (error) {
     queueErrorDialog('Could not reimport file', errorMessageOf(error, UNREADABLE))

@@ -3,11 +3,11 @@ import type { Asset } from '../../document/records/document-types.ts'
 import { showErrorDialog } from '../services/feedback/error-dialog-store.ts'
 import { editorStore } from '../state/editor-store.ts'
 import { isAssetInUse } from '../state/layers/source-range.ts'
-import { runInUndoBatch } from '../state/undo-history.ts'
 import { findRelinkCandidates, type RelinkCandidate } from '../../media/asset-store/asset-media.ts'
 import { folderOfPath, getFilePath, joinPath, openDesktopFile } from '../../media/asset-store/desktop-paths.ts'
 import { replaceAssetMedia, type AssetMediaChange } from '../../media/import/import-media.ts'
 import { setImporting } from './panel-state.ts'
+import { applyReplacements, type MediaReplacement } from './media-replacements.ts'
 
 /** Missing files that lie beside one that was found. */
 interface RelinkOffer {
@@ -40,7 +40,7 @@ export async function acceptRelinkOffer(): Promise<void> {
   dismissRelinkOffer()
   if (!offer) return
   setImporting(true)
-  const changes: { assetId: string; change: AssetMediaChange }[] = []
+  const changes: MediaReplacement[] = []
   const failed: string[] = []
   try {
     for (const { assetId, assetName, fileName } of offer.candidates) {
@@ -52,9 +52,7 @@ export async function acceptRelinkOffer(): Promise<void> {
   } finally {
     setImporting(false)
   }
-  runInUndoBatch(() => {
-    for (const { assetId, change } of changes) editorStore.getState().replaceAsset(assetId, change)
-  })
+  applyReplacements(changes)
   if (failed.length > 0) {
     const reason =
       failed.length > 1

@@ -8,7 +8,7 @@ import type { EditorStoreState } from '../state/editor-store-types.ts'
 import { findComp } from '../state/document-lookups.ts'
 import { editorStore } from '../state/editor-store.ts'
 import { keepPlacesInAsset } from '../state/layers/picture-size.ts'
-import { wouldCutLayers } from '../state/layers/source-range.ts'
+import { isTooShortForLayers } from '../state/layers/source-range.ts'
 import { ExportJobs } from './export-jobs.ts'
 import { isAssetMediaLinked, readAssetMedia } from '../../media/asset-store/asset-media.ts'
 import { restoreReplacedMedia } from '../../media/asset-store/replaced-media.ts'
@@ -98,11 +98,9 @@ export async function refreshChangedMedia(): Promise<void> {
   }
 }
 
-/** A film that is only half written would cut its clips when the project is opened again, and for good. */
 function withoutCuttingClips(asset: Asset, change: AssetMediaChange): AssetMediaChange {
   const { duration, ...others } = change
-  const isShorter = duration !== undefined && duration < (asset.duration ?? 0)
-  return isShorter && wouldCutLayers(editorStore.getState().project, asset.id, duration) ? others : change
+  return isTooShortForLayers(editorStore.getState().project, asset, duration) ? others : change
 }
 
 /** Writes what is new about an asset's media into its record. Layers go on showing them in their place. */

@@ -168,9 +168,9 @@ it('trims layers to their media and to at least a frame', () => {
   trim('in', 3)
   actions.toggleTimeRemap(['video'])
   expect(layerNamed('video')).toMatchObject({ inPoint: 3, props: { video: { startTime: 2 } } })
-  // Beyond the end of media that have become shorter.
+  // Beyond the end of media whose length wasn't known before.
   openWithVideo(2, 5)
-  actions.replaceAsset('clip', { duration: 1 })
+  for (const duration of [undefined, 1]) actions.replaceAsset('clip', { duration })
   expectNoChange(() => trim('out', 4))
   expect(layerNamed('video')).toMatchObject({ inPoint: 2, outPoint: 2.04 })
 })

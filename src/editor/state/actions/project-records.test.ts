@@ -47,11 +47,24 @@ it('changes project items, and cuts layers to a shorter medium', () => {
   actions.renameComp('comp', `  ${'x'.repeat(40)}`)
   expect(state().project.compositions[0]?.name).toBe('x'.repeat(25))
   actions.setProjectItemLabelColor(['comp', 'clip'], 'red')
-  actions.replaceAsset('clip', { duration: 3 })
-  expect(state().project.assets).toEqual([{ ...clip, duration: 3, labelColor: 'red' }])
-  expect(layerNamed('video').outPoint).toBe(3)
-  actions.undo()
-  expect(layerNamed('video').outPoint).toBe(10)
+  expect(state().project.assets).toEqual([{ ...clip, labelColor: 'red' }])
+})
+
+it('leaves layers as they are when a film comes that is too short for them, until the right one comes', () => {
+  actions.trimLayersToTime(['video'], 'in', 2)
+  actions.trimLayersToTime(['video'], 'out', 5)
+  const layer = layerNamed('video')
+  const lengths = [1, 4.9, 5, 12].map((duration) => [
+    actions.replaceAsset('clip', { fps: 25, duration }),
+    state().project.assets[0]?.duration,
+  ])
+  expect(lengths).toEqual([
+    [false, 8],
+    [false, 8],
+    [true, 5],
+    [true, 12],
+  ])
+  expect(layerNamed('video')).toEqual(layer)
 })
 
 it('keeps masks and trackers on the picture when a larger version of it comes, and leaves other pictures alone', () => {

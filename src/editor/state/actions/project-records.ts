@@ -6,7 +6,7 @@ import { findComp } from '../document-lookups.ts'
 import { folderAncestors, MAX_FOLDER_DEPTH } from '../layers/folders.ts'
 import { changeKeepingParticleLives } from '../layers/particle-lives.ts'
 import { keepPlacesInAsset } from '../layers/picture-size.ts'
-import { clampProjectLayersToSources } from '../layers/source-range.ts'
+import { clampProjectLayersToSources, isTooShortForLayers } from '../layers/source-range.ts'
 import { clampName, uniqueName } from '../names.ts'
 import { getState } from '../store-state.ts'
 import { copyRecord } from '../working-copy.ts'
@@ -14,8 +14,8 @@ import { copyRecord } from '../working-copy.ts'
 interface ProjectRecordActions {
   addAsset: (asset: Asset) => void
   renameAsset: (assetId: string, name: string) => void
-  /** Layers that a shorter medium no longer fills are cut. */
-  replaceAsset: (assetId: string, patch: Partial<Omit<Asset, 'id'>>) => void
+  /** Answers false when the new media are too short for the layers: these and the asset keep their length. */
+  replaceAsset: (assetId: string, patch: Partial<Omit<Asset, 'id'>>) => boolean
   /** Answers the folder's id, or "" when there is no such parent or it lies too deep. */
   createFolder: (name?: string, parentId?: string | null) => string
   renameFolder: (folderId: string, name: string) => void
@@ -65,21 +65,28 @@ function updateCompById(compId: string, change: (comp: Composition) => void) {
   })
 }
 
+function replaceAsset(assetId: string, patch: Partial<Omit<Asset, 'id'>>): boolean {
+  const { project: present } = getState()
+  const asset = present.assets.find(({ id }) => id === assetId)
+  if (!asset) return true
+  const { duration, width, height } = asset
+  const isTooShort = isTooShortForLayers(present, asset, patch.duration)
+  changeDocument(({ project }) => {
+    const current = project.assets.find(({ id }) => id === assetId)!
+    Object.assign(current, copyRecord(patch), isTooShort && { duration })
+    keepPlacesInAsset(project, assetId, { width, height })
+    if (current.duration !== duration) clampProjectLayersToSources(project)
+  })
+  return !isTooShort
+}
+
 export const projectRecordActions: ProjectRecordActions = {
   addAsset: (asset) =>
     changeDocument(({ project }) => {
       project.assets.push(copyRecord(asset))
     }),
   renameAsset: renameItem,
-  replaceAsset: (assetId, patch) =>
-    changeDocument(({ project }) => {
-      const asset = project.assets.find(({ id }) => id === assetId)
-      if (!asset) return
-      const { duration, width, height } = asset
-      Object.assign(asset, copyRecord(patch))
-      keepPlacesInAsset(project, assetId, { width, height })
-      if (asset.duration !== duration) clampProjectLayersToSources(project)
-    }),
+  replaceAsset,
   createFolder,
   renameFolder: renameItem,
   addComposition: (comp) =>

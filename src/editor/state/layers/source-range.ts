@@ -1,5 +1,5 @@
 import { timeRemapPropertyOf } from '../../../document/evaluation/time-remap.ts'
-import type { Project } from '../../../document/records/document-types.ts'
+import type { Asset, Project } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { mediumOf } from '../../../document/records/value-predicates.ts'
 
@@ -86,12 +86,16 @@ export function clampProjectLayersToSources(project: Project): boolean {
   return hasChanged
 }
 
-/** Whether layers show more of a medium than it would have with another duration. */
-export function wouldCutLayers(project: Project, assetId: string, duration: number | undefined): boolean {
-  const assets = project.assets.map((asset) => (asset.id === assetId ? { ...asset, duration } : asset))
+/**
+ * Whether media of another length would end before the layers that show them. An asset keeps its length then: a film that
+ * is half written or the wrong one would cut all its layers, for good.
+ */
+export function isTooShortForLayers(project: Project, asset: Asset, duration: number | undefined): boolean {
+  if (duration === undefined || duration >= (asset.duration ?? 0)) return false
+  const assets = project.assets.map((other) => (other.id === asset.id ? { ...other, duration } : other))
   return project.compositions.some(({ layers }) =>
     layers.some((layer) => {
-      const range = layerAssetId(layer) === assetId ? layerSourceRange(layer, { ...project, assets }) : null
+      const range = layerAssetId(layer) === asset.id ? layerSourceRange(layer, { ...project, assets }) : null
       return range !== null && layer.outPoint > range.end
     }),
   )

@@ -1,0 +1,23 @@
+import { showStatusMessage } from '../services/feedback/status-message.ts'
+import { editorStore } from '../state/editor-store.ts'
+import { runInUndoBatch } from '../state/undo-history.ts'
+import type { AssetMediaChange } from '../../media/import/import-media.ts'
+
+const MESSAGE_MS = 8000
+
+export interface MediaReplacement {
+  assetId: string
+  change: AssetMediaChange
+}
+
+/** Gives assets other media, as one step, and says which of them end before the layers that show them. */
+export function applyReplacements(replacements: readonly MediaReplacement[]): void {
+  const { replaceAsset } = editorStore.getState()
+  const tooShort = runInUndoBatch(() => replacements.filter(({ assetId, change }) => !replaceAsset(assetId, change)))
+  const [first, ...others] = tooShort
+  if (!first) return
+  const { assets } = editorStore.getState().project
+  const name = `“${assets.find(({ id }) => id === first.assetId)?.name}”`
+  const subject = others.length > 0 ? `${name} and ${others.length} more are` : `${name} is`
+  showStatusMessage(`${subject} now shorter than what layers show; these stay as they are.`, 'info', MESSAGE_MS)
+}

@@ -529,6 +529,18 @@ describe('words that turn and grow', () => {
     expect(difference(whole, shifted, 4)).toBeLessThan(40)
   })
 
+  it('take the hyphen with them where they are parted', () => {
+    const parted = (y: number) => {
+      const input = text('Photography', { boxSize: { x: 120, y: 100 } })
+      return draw(animated(input, 'random-word', { mode: 2, position: { x: 0, y }, rotation: 1e-3 }))
+    }
+    const [still, moved] = [parted(0), parted(70)]
+    expect(still.drawn).toContain('fill -')
+    const highest = ({ rows, columns, isInked, height }: ReturnType<typeof draw>) =>
+      rows.find((row) => columns.some((column) => isInked(column, row)))! - height / 2
+    expect(highest(moved) - highest(still)).toBeCloseTo(70, 0)
+  })
+
   it('take the line below the blanks with them, also out of sight', () => {
     const styleRuns = [run(0, 8, { underline: true })]
     const hidden = draw(animated(text(' To be', { styleRuns }), 'transform-letter', { completion: 0 }))

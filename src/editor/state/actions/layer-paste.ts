@@ -1,6 +1,7 @@
 import { timeRemapPropertyOf } from '../../../document/evaluation/time-remap.ts'
 import type { Asset, Composition, Project } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
+import { isCameraLayer } from '../../../document/records/three-d-switch.ts'
 import { shapePropsOf } from '../../../document/records/value-predicates.ts'
 import { restoredCompTime } from '../comp-times.ts'
 import { changeDocument } from '../document-commit.ts'
@@ -16,13 +17,17 @@ import { firstContentIndex } from '../layers/stack-position.ts'
 import { nextCopyName } from '../names.ts'
 import { copyPanelExpansion } from '../panel-expansion.ts'
 import { animatedPropertiesOf } from '../properties/animated-properties.ts'
+import { shiftLayerTime } from '../properties/property-access.ts'
 import { copyScaleLinks } from '../scale-links.ts'
 import { getState } from '../store-state.ts'
 import { keyTimesOnFrames, roundToFrame } from '../time-functions.ts'
 import { copyRecord, plainRecord } from '../working-copy.ts'
 
 interface LayerPasteActions {
-  /** The layers keep their place in time, on the nearest frames. Answers those whose media or composition the project doesn't hold. */
+  /**
+   * The layers keep their place in time, on the nearest frames; those that would all lie beyond the composition's end begin
+   * at the playhead. Answers those whose media or composition the project doesn't hold.
+   */
   pasteLayers: () => readonly Layer[]
 }
 
@@ -105,6 +110,13 @@ function moveOntoFrames(layer: Layer, formerFps: number, fps: number) {
   layer.outPoint = Math.max(layer.inPoint + 1 / fps, roundToFrame(layer.outPoint, fps))
 }
 
+/** Of layers that were copied late in a long composition, a short one would show nothing. */
+function bringBeforeEnd(layers: readonly Layer[], { duration, fps }: Composition, time: number) {
+  const start = Math.min(...layers.filter((layer) => !isCameraLayer(layer)).map(({ inPoint }) => inPoint))
+  if (start < duration || start === Infinity) return
+  for (const layer of layers) shiftLayerTime(layer, roundToFrame(time, fps) - start)
+}
+
 function pasteLayers(): readonly Layer[] {
   const copied = getEditorClipboard()
   if (copied?.kind !== 'layers') return []
@@ -127,6 +139,7 @@ function pasteLayers(): readonly Layer[] {
       if (before.fps !== copied.comp.fps) moveOntoFrames(layer, copied.comp.fps, before.fps)
       clampLayerToSource(layer, project, 1 / before.fps)
     }
+    bringBeforeEnd(layers, before, draft.currentTime)
     const stack = before.layers.toSpliced(firstContentIndex(before.layers), 0, ...layers)
     nameCopiesInFormulas(layers, sources, copied.comp, { ...before, layers: stack }, newIds)
     comp.layers = stack

@@ -93,6 +93,36 @@ it('puts layers from a composition with other frames onto those that are there, 
   expect(pasted.inPoint - layerSourceOffset(pasted)).toBeCloseTo(frames(30) - 2, 9)
 })
 
+it('brings layers that would all lie beyond the end to the playhead, in their order', () => {
+  const title = testLayer('text', 'title', { inPoint: 21, outPoint: 23 })
+  title.transform.opacity.keyframes = keys(21, 22)
+  const clip = testLayer('solid', 'clip', { inPoint: 20, outPoint: 30 })
+  openTestComp([testLayer('camera', 'camera'), title, clip], { duration: 30 })
+  const spansAfterPaste = (ids: readonly string[]) => {
+    actions.copyLayers(ids)
+    actions.setActiveComp(actions.createComp({ fps: 25, duration: 6 }))
+    actions.setTime(1)
+    actions.pasteLayers()
+    const spans = activeComp().layers.map(({ inPoint, outPoint }) => [inPoint, outPoint])
+    const times = timesOf('transform.opacity', layerNamed('title').id)
+    actions.setActiveComp('comp')
+    return { spans, times }
+  }
+  expect(spansAfterPaste(['camera', 'title', 'clip'])).toEqual({
+    spans: [
+      [0, 6],
+      [2, 4],
+      [1, 11],
+    ],
+    times: [2, 3],
+  })
+  actions.moveLayersInTime([{ id: 'clip', targetIn: 5 }])
+  expect(spansAfterPaste(['title', 'clip']).spans).toEqual([
+    [21, 23],
+    [5, 15],
+  ])
+})
+
 it('lets the particles of layers from a composition with other frames live as long as there', () => {
   openTestComp([testLayer('shape', 'snow')], { fps: 25 })
   actions.addEffect('snow', 'particle-emitter', { lifetime: staticProperty(60) })

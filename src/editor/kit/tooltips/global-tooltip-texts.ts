@@ -503,7 +503,7 @@ export const GLOBAL_TOOLTIP_ROWS: readonly (readonly [label: string, text: strin
   ['Variable mode', 'Choose whether the text shows a counter or a time.'],
   ['Time format', 'Choose how the time is written.'],
   ['Thousands separator', 'Group the digits of large numbers to make them easier to read.'],
-  ['Additive', 'Add the result to the property instead of replacing its value.'],
+  ['Additive', 'Add up all that was heard so far, instead of following how loud it is now.'],
   ['Corner Pin mode', 'Choose whether the corners are placed by hand or follow trackers.'],
   ['Pins', 'Edit each pin of the deformation.'],
   [

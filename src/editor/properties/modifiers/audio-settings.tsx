@@ -8,7 +8,7 @@ import { PickButton } from '../rows/pick-button.tsx'
 import { RowLine } from '../rows/row-line.tsx'
 import { AxisRow, ChoiceRow, FactorRow, SettingRow, updateAll, type ModifierProps } from './modifier-rows.tsx'
 
-const ADDITIVE_HELP = 'Add the audio-driven amount to the existing property value instead of replacing it.'
+const ADDITIVE_HELP = 'Add up all that was heard so far, instead of following how loud it is now.'
 
 function AudioPickButton({ layerId, path, modifier }: ModifierProps) {
   const isPicking = useStoreWhenOnScreen(({ audioPickTarget }) => audioPickTarget?.modifierId === modifier.id)

@@ -264,7 +264,8 @@ function useListPlacement<Value extends string | number>(
     const target = event.target as Node
     if (!listRef.current!.contains(target) && !button.contains(target)) onClose()
   })
-  useEffect(() => {
+  // In time with the list: a press may come between its end and that of later effects.
+  useLayoutEffect(() => {
     const followScroll = (event: Event) => follow(event)
     const closeOnPress = (event: PointerEvent) => pressOutside(event)
     window.addEventListener('scroll', followScroll, true)

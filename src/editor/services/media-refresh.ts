@@ -11,6 +11,7 @@ import { keepPlacesInAsset } from '../state/layers/picture-size.ts'
 import { isTooShortForLayers } from '../state/layers/source-range.ts'
 import { ExportJobs } from './export-jobs.ts'
 import { isAssetMediaLinked, readAssetMedia } from '../../media/asset-store/asset-media.ts'
+import { hasFoundFrames, lackingFramesText } from '../../media/asset-store/disk-sequence.ts'
 import { restoreReplacedMedia } from '../../media/asset-store/replaced-media.ts'
 import { readFactsFromDisk, rereadAssetMedia, type AssetMediaChange } from '../../media/import/import-media.ts'
 import { MEDIA_LACKING_EVENT } from '../../preview/client/media-events.ts'
@@ -87,7 +88,8 @@ const linkedAssets = () => editorStore.getState().project.assets.filter(({ id })
 
 export async function refreshChangedMedia(): Promise<void> {
   // What was drawn while they were out of reach lacks them, also when they come back as they were.
-  const isLost = async (asset: Asset) => outOfReach.has(asset.id) || !(await isReadable(asset))
+  const isLost = async (asset: Asset) =>
+    outOfReach.has(asset.id) || !(await isReadable(asset)) || (await hasFoundFrames(asset))
   const lost = await Promise.all(linkedAssets().map(async (asset) => [asset.id, await isLost(asset)] as const))
   // One after the other, as together large pictures could fill the memory. Meanwhile the user may replace some.
   for (const [assetId, mustBeRead] of lost) {
@@ -138,7 +140,7 @@ async function refreshAsset(asset: Asset) {
   else changeDocumentWithoutUndo(update)
   const length = fitting === change ? '' : ' It is now shorter than what layers show of it; they stay as they are.'
   const event = isBack ? 'can be read again' : 'has changed on disk and was read again'
-  showStatusMessage(`“${asset.name}” ${event}.${length}`)
+  showStatusMessage(`“${asset.name}” ${event}.${length} ${lackingFramesText({ ...asset, ...facts })}`.trim())
 }
 
 /** A file that was exchanged while the project was closed can be read, but its asset tells of the one before. */

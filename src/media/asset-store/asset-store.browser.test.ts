@@ -12,7 +12,14 @@ import {
   storeAssetMedia,
 } from './asset-media.ts'
 import { folderOfPath, joinPath, resolveProjectPath } from './desktop-paths.ts'
-import { readSequenceFromDisk, sequenceFrameNames, sequenceSourceOf, splitSequenceBlob } from './disk-sequence.ts'
+import {
+  hasFoundFrames,
+  lackingFramesText,
+  readSequenceFromDisk,
+  sequenceFrameNames,
+  sequenceSourceOf,
+  splitSequenceBlob,
+} from './disk-sequence.ts'
 import { dedupeDroppedFiles, findAssetByImportKey, importKeyOfFile, importKeyOfSequence } from './import-key.ts'
 
 let restoreStore: () => void
@@ -120,7 +127,7 @@ it('finds the frames of a last session, though one was retouched since', async (
   expect(found!.sequence).toEqual({ ...sequence, sizes: [9, 1] })
 })
 
-it('reads a sequence from disk whole or not at all', async () => {
+it('reads a sequence from disk without the frames that were thrown away', async () => {
   const source = { dir: '/r', files: ['1.png', '2.png', '3.png'] }
   const names = new Set(source.files.map((name) => `/r/${name}`))
   const openMediaFile = async (path: string) => (names.has(path) ? new File([path.slice(3, 4)], path) : null)
@@ -128,6 +135,13 @@ it('reads a sequence from disk whole or not at all', async () => {
   const { blob, sizes } = (await readSequenceFromDisk(source, 'image/png'))!
   expect([await blob.text(), sizes, await splitSequenceBlob(blob, sizes)[2]!.text()]).toEqual(['123', [1, 1, 1], '3'])
   names.delete('/r/2.png')
+  const rest = (await readSequenceFromDisk(source, 'image/png'))!
+  expect([await rest.blob.text(), rest.sizes]).toEqual(['13', [1, 0, 1]])
+  const lacking = asset('smoke', { sequence: { fps: 25, sizes: rest.sizes, mime: 'image/png', ...source } })
+  expect([lackingFramesText(lacking), await hasFoundFrames(lacking)]).toEqual(['“smoke” lacks 1 frame(s).', false])
+  names.add('/r/2.png')
+  expect(await hasFoundFrames(lacking)).toBe(true)
+  names.clear()
   expect(await readSequenceFromDisk(source, 'image/png')).toBeNull()
   const sequence = { fps: 25, sizes: [1], mime: 'image/png', dir: '/r', files: ['../secret'] }
   expect(sequenceSourceOf({ sequence })).toBeNull()

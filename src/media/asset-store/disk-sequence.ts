@@ -28,25 +28,42 @@ export function sequenceSourceOf({ sequence }: Pick<Asset, 'sequence'>): DiskSeq
   return arePlain ? { dir: sequence.dir, files: sequence.files } : null
 }
 
-/** All frames back to back with their sizes, or null when one of them is missing. */
+/** All frames back to back with their sizes: 0 for those that aren't there. Null when there is none. */
 export async function readSequenceFromDisk(
   { dir, files }: DiskSequenceSource,
   mime: string,
 ): Promise<{ blob: Blob; sizes: number[] } | null> {
-  const frames: File[] = []
+  const frames = files.map(() => new Blob())
   let next = 0
-  let hasFailed = false
+  let found = 0
+  let missing = 0
   async function readFrames() {
-    while (next < files.length && !hasFailed) {
+    // A folder that is gone isn't asked for thousands.
+    while (next < files.length && (found > 0 || missing < READERS)) {
       const index = next++
       const frame = await openDesktopFile(joinPath(dir, files[index]!))
-      if (frame) frames[index] = frame
-      else hasFailed = true
+      if (frame) found++
+      else missing++
+      frames[index] = frame ?? frames[index]!
     }
   }
   await Promise.all(Array.from({ length: Math.min(READERS, files.length) }, readFrames))
-  if (hasFailed) return null
+  if (found === 0) return null
   return { blob: new Blob(frames, { type: mime }), sizes: frames.map(({ size }) => size) }
+}
+
+/** For the user, of an asset whose frames aren't all there; otherwise empty. */
+export function lackingFramesText({ name, sequence }: Pick<Asset, 'name' | 'sequence'>): string {
+  const lacking = sequence?.sizes.filter((size) => size === 0).length ?? 0
+  return lacking > 0 ? `“${name}” lacks ${lacking} frame(s).` : ''
+}
+
+/** Whether a frame that a sequence lacked lies in its folder again. */
+export async function hasFoundFrames(asset: Pick<Asset, 'sequence'>): Promise<boolean> {
+  const source = sequenceSourceOf(asset)
+  const lacking = source?.files.filter((_name, index) => asset.sequence!.sizes[index] === 0) ?? []
+  const found = await Promise.all(lacking.map((name) => openDesktopFile(joinPath(source!.dir, name))))
+  return found.some((file) => file && file.size > 0)
 }
 
 export function splitSequenceBlob(blob: Blob, sizes: readonly number[]): Blob[] {

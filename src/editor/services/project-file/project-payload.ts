@@ -304,14 +304,17 @@ async function findSequence(asset: Asset, filePath: string | null | undefined): 
   const sequence = asset.sequence!
   const { sizes } = sequence
   sequence.dir = dir
+  let found: Blob | null = null
   for (const place of [dir, ...(filePath ? pathsAfterMove(dir, filePath) : [])]) {
     const frames = await readSequenceFromDisk({ dir: place, files: source.files }, sequence.mime)
     const isOther = place !== dir && frames?.sizes.some((size, index) => size !== sizes[index])
     if (!frames || isOther) continue
+    found = frames.blob
     Object.assign(sequence, { dir: place, sizes: frames.sizes })
-    return frames.blob
+    // Only some frames were left behind where the others have been moved.
+    if (!frames.sizes.includes(0)) break
   }
-  return null
+  return found
 }
 
 /** A file that was picked or dropped. */

@@ -1,6 +1,7 @@
 import { createStore } from '../../../base/observable-store.ts'
 import { storeHook } from '../../kit/use-store.ts'
 import type { Project } from '../../../document/records/document-types.ts'
+import { lackingFramesText } from '../../../media/asset-store/disk-sequence.ts'
 import { missingFontsIn } from '../../../render/content/fonts/missing-fonts.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { showErrorDialog } from '../feedback/error-dialog-store.ts'
@@ -54,6 +55,7 @@ export async function tellWhatIsMissing(
     missing === 1 ? '1 media file is missing. Reimport it' : `${missing} media files are missing. Reimport them`
   const texts = [
     ...(missing > 0 ? [`${relink} from the Project panel.`] : []),
+    ...assets.map(lackingFramesText).filter(Boolean),
     ...(fonts.length > 0 ? [`Missing fonts are replaced: ${fonts.join(', ')}.`] : []),
     ...remarks,
   ]

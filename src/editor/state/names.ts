@@ -49,6 +49,20 @@ export function nextCopyName(name: string, names: readonly string[]): string {
   return `${base} ${Math.max(number, ...usedNumbers(base, names)) + 1}`
 }
 
+/** What a layer that was named after its source is called with another one; its own name stays. */
+export function nameWithSource(
+  name: string,
+  oldName: string | undefined,
+  newName: string,
+  others: readonly string[],
+): string {
+  if (name === oldName) return newName
+  // As the program names the second layer of a source.
+  const isNumbered =
+    oldName !== undefined && name.startsWith(`${oldName} `) && /^\d+$/.test(name.slice(oldName.length + 1))
+  return isNumbered ? uniqueName(newName, others) : name
+}
+
 const SHAPE_KIND_LABELS: ReadonlyMap<string, string> = new Map([
   ['rectangle', 'Rectangle'],
   ['ellipse', 'Ellipse'],

@@ -4,7 +4,7 @@ import { primitiveShapePath } from '../../../document/paths/primitive-shapes.ts'
 import type { Asset, Composition } from '../../../document/records/document-types.ts'
 import type { Tracker } from '../../../document/records/tracking-types.ts'
 import { editorStore } from '../editor-store.ts'
-import { actions, layerNamed, openTestComp, testLayer } from '../testing/test-store.ts'
+import { actions, layerNamed, layerNames, openTestComp, testLayer } from '../testing/test-store.ts'
 
 const state = () => editorStore.getState()
 const clip: Asset = { id: 'clip', name: 'clip', type: 'video', duration: 8 }
@@ -65,6 +65,17 @@ it('leaves layers as they are when a film comes that is too short for them, unti
     [true, 12],
   ])
   expect(layerNamed('video')).toEqual(layer)
+})
+
+it('calls layers after the version of their medium that is shown, unless they have names of their own', () => {
+  const names = ['clip 3', 'Guest', 'clip 2', 'clip']
+  openTestComp([
+    ...names.map((name) => testLayer('video', name, {}, { assetId: 'clip' })),
+    testLayer('video', 'clip 4', {}, { assetId: 'other' }),
+  ])
+  actions.addAsset(clip)
+  actions.replaceAsset('clip', { name: 'mayor' })
+  expect(layerNames()).toEqual(['mayor 3', 'Guest', 'mayor 2', 'mayor', 'clip 4'])
 })
 
 it('keeps masks and trackers on the picture when a larger version of it comes, and leaves other pictures alone', () => {

@@ -1,15 +1,17 @@
+import { compareNames } from '../../../base/compare-names.ts'
 import { generateId } from '../../../base/ids.ts'
 import type { Asset, Composition, Project } from '../../../document/records/document-types.ts'
 import { clampTimeToComp, clampWorkAreaToComp } from '../comp-times.ts'
 import { changeDocument } from '../document-commit.ts'
 import { findComp } from '../document-lookups.ts'
+import { keepFormulaNames } from '../layers/formula-names.ts'
 import { folderAncestors, MAX_FOLDER_DEPTH } from '../layers/folders.ts'
 import { changeKeepingParticleLives } from '../layers/particle-lives.ts'
 import { keepPlacesInAsset } from '../layers/picture-size.ts'
-import { clampProjectLayersToSources, isTooShortForLayers } from '../layers/source-range.ts'
-import { clampName, uniqueName } from '../names.ts'
+import { clampProjectLayersToSources, isTooShortForLayers, layerAssetId } from '../layers/source-range.ts'
+import { clampName, nameWithSource, uniqueName } from '../names.ts'
 import { getState } from '../store-state.ts'
-import { copyRecord } from '../working-copy.ts'
+import { copyRecord, plainRecord } from '../working-copy.ts'
 
 interface ProjectRecordActions {
   addAsset: (asset: Asset) => void
@@ -55,6 +57,21 @@ function createFolder(name = 'New Folder', parentId: string | null = null): stri
   return folder.id
 }
 
+/** Layers that are called after an asset, as the program names them, go on being so. */
+function nameLayersAfter(asset: Asset, oldName: string, compositions: Composition[]) {
+  for (const comp of compositions) {
+    const before = plainRecord(comp)
+    if (!before.layers.some((layer) => layerAssetId(layer) === asset.id)) continue
+    const shown = comp.layers.filter((layer) => layerAssetId(layer) === asset.id)
+    // The first one has no number.
+    for (const layer of shown.toSorted((a, b) => compareNames(a.name, b.name))) {
+      const others = comp.layers.flatMap((other) => (other.id === layer.id ? [] : other.name))
+      layer.name = nameWithSource(layer.name, oldName, asset.name, others)
+    }
+    keepFormulaNames(before, comp)
+  }
+}
+
 function updateCompById(compId: string, change: (comp: Composition) => void) {
   changeDocument((draft) => {
     const comp = findComp(draft.project, compId)
@@ -69,11 +86,12 @@ function replaceAsset(assetId: string, patch: Partial<Omit<Asset, 'id'>>): boole
   const { project: present } = getState()
   const asset = present.assets.find(({ id }) => id === assetId)
   if (!asset) return true
-  const { duration, width, height } = asset
+  const { name, duration, width, height } = asset
   const isTooShort = isTooShortForLayers(present, asset, patch.duration)
   changeDocument(({ project }) => {
     const current = project.assets.find(({ id }) => id === assetId)!
     Object.assign(current, copyRecord(patch), isTooShort && { duration })
+    if (current.name !== name) nameLayersAfter(current, name, project.compositions)
     keepPlacesInAsset(project, assetId, { width, height })
     if (current.duration !== duration) clampProjectLayersToSources(project)
   })

@@ -6,25 +6,27 @@ import { packSlots } from '../../gpu/pass-uniforms.ts'
 import { allPixels } from '../../gpu/pixel-rect.ts'
 import { type Drawing, runDrawing, SHOWN_GLSL } from './drawing.ts'
 
-// From the target to homogeneous flat pixels.
+// From the target to homogeneous flat pixels, and to the distance from where the plane comes too near to be seen.
 const VERTEX_SOURCE = placedVertexGlsl(
   `out vec3 vFlat;
+out float vSeen;
 flat out vec4 vSize;
 `,
   `  vFlat = U_M0.xyz * at.x + vec3(U_M0.w, U_M1.xy) * at.y + vec3(U_M1.zw, U_SIZE.x);
+  vSeen = dot(U_COLOR2.xyz, vec3(at.xy, 1.0));
   vec2 size = vec2(textureSize(uTex0, 0));
   vSize = vec4(size, 1.0 / size);
 `,
 )
 
-// uTex0 a flat picture; 0 to 8 from output to flat pixels by columns, 9 the weight from which on nothing is visible. With
+// uTex0 a flat picture; 0 to 8 from output to flat pixels by columns, 16 to 18 the line beyond which it is visible. With
 // 10 the picture goes on beyond its border, whose first and last pixels are in 12 to 15. Up to 4 × 4 samples a pixel where
 // the picture is reduced, one for as many flat pixels as 11 says, all weighted by alpha. `flatAt` finds nothing beyond the
 // picture.
 const projectFrag = (flatAtGlsl: string) => `${PASS_HEAD_GLSL}${ALPHA_GLSL}${SHOWN_GLSL}
 in vec3 vFlat;
+in float vSeen;
 flat in vec4 vSize;
-bool isVisible(float w) { return w > 0.0 && w < U_SIZE.y; }
 vec4 flatAt(vec2 sampled) {
   // Towards the horizon everything is infinitely far away.
   vec2 position = clamp(sampled, vec2(-2.0), vSize.xy + 2.0);
@@ -38,13 +40,14 @@ vec4 meanOfMany(vec3 dx, vec3 dy, int n) {
     for (int i = 0; i < n; i++) {
       vec2 offset = (vec2(i, j) + 0.5) / float(n) - 0.5;
       vec3 sampled = vFlat + dx * offset.x + dy * offset.y;
-      if (isVisible(sampled.z)) sum += flatAt(sampled.xy / sampled.z);
+      if (sampled.z > 0.0) sum += flatAt(sampled.xy / sampled.z);
     }
   }
   return sum / float(n * n);
 }
 void main() {
-  if (!isVisible(vFlat.z)) {
+  float seen = clamp(vSeen + 0.5, 0.0, 1.0);
+  if (vFlat.z <= 0.0 || seen <= 0.0) {
     outColor = vec4(0.0);
     return;
   }
@@ -57,13 +60,13 @@ void main() {
   float reach = abs(dx.z) + abs(dy.z);
   vec4 mean;
   if (samples <= 1.0) mean = flatAt(b);
-  else if (samples <= 2.0 && isVisible(vFlat.z - reach) && isVisible(vFlat.z + reach)) {
+  else if (samples <= 2.0 && vFlat.z > reach) {
     vec2 p = 0.25 * (jx + jy);
     vec2 q = 0.25 * (jx - jy);
     mean = 0.25 * (flatAt(b - p) + flatAt(b + p) + flatAt(b - q) + flatAt(b + q));
   } else mean = meanOfMany(dx, dy, int(min(ceil(samples), 4.0)));
   vec4 c = straight(mean);
-  outColor = shown(c.rgb, c.a);
+  outColor = shown(c.rgb, c.a * seen);
 }
 `
 
@@ -98,6 +101,16 @@ const SAMPLE_WIDTH = 1.5
 const OUTLINE_SAMPLE_WIDTH = 1.85
 
 /**
+ * Where the weight reaches its limit, with distances in pixels, positive where it is less. Of an orthographic camera, which
+ * stands far away, all weights are nearly the same: the GPU couldn't compare them.
+ */
+function lineOfWeight(outputToFlat: Mat3, limit: number): number[] {
+  const [a, b, c] = [-outputToFlat[2], -outputToFlat[5], limit - outputToFlat[8]]
+  const length = Math.max(Math.hypot(a, b), Math.abs(c) * 1e-9)
+  return length > 0 ? [a / length, b / length, c / length] : [0, 0, -1]
+}
+
+/**
  * A flat picture warped through a homography from output to flat pixels. `weightLimit` ends what the camera sees
  * (zoom / near); without it, everything in front of the eye is visible. An endless picture repeats its border.
  */
@@ -110,8 +123,9 @@ export function projectedDrawing(
   const { x, y, w, h } = flat.drawn ?? allPixels(flat)
   const uniforms = packSlots({
     0: Array.from(outputToFlat),
-    9: [weightLimit, Number(isEndless), isOutline ? OUTLINE_SAMPLE_WIDTH : SAMPLE_WIDTH],
+    10: [Number(isEndless), isOutline ? OUTLINE_SAMPLE_WIDTH : SAMPLE_WIDTH],
     12: [x, y, x + w - 1, y + h - 1],
+    16: lineOfWeight(outputToFlat, weightLimit),
   })
   return { ...(isPremultiplied ? PREMULTIPLIED_PROGRAM : PROGRAM), uniforms, inputs: [flat.texture], region }
 }

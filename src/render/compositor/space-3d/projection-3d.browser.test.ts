@@ -180,6 +180,19 @@ describe('a camera with depth of field', () => {
   })
 })
 
+it('an orthographic camera cuts what it stands in along a smooth line', async () => {
+  const camera = lensCamera(size, { projection: 'orthographic', orthoScale: staticProperty(36) })
+  const upright = square(200, { z: -ZOOM, yRotation: 50 })
+  const wall = { ...upright, transform: { ...upright.transform, xRotation: staticProperty(20) } }
+  const image = await renderScene(scene(36, 36, [camera, wall]))
+  const covered = Array.from({ length: 36 }, (_unused, y) =>
+    alphas(image, y).reduce((sum, alpha) => sum + alpha / 255, 0),
+  )
+  const slopes = covered.slice(1).map((width, y) => width - covered[y]!)
+  expect(Math.abs(slopes[0]!)).toBeGreaterThan(0.2)
+  for (const slope of slopes) expect(slope).toBeCloseTo(slopes[0]!, 1)
+})
+
 describe('layers that cut through each other', () => {
   const cross = [square(24, { yRotation: -45 }, { color: blue }), square(24, { yRotation: 45 })]
 

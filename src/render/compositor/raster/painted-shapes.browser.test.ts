@@ -113,6 +113,10 @@ describe('painted paths', () => {
     const wide = paint(stroked(corner, { strokePaint, join: 'round', strokeWidth: 60 }))
     for (let at = 0; at < 50; at++) expect([wide.alpha(at, -29), wide.alpha(78, 49 - at)]).toEqual([255, 255])
 
+    // Where a dash runs on over the start of the path, too.
+    const dashed = paint(stroked(square, { strokePaint, extras: extras({ dash: 60, dashGap: 25 }) }))
+    expect(dashed.alpha(-3, -3)).toBeGreaterThan(240)
+
     const half = gradient({ ...RED, a: 0.5 }, { ...BLUE, a: 0.5 })
     const faded = paint(stroked(line, { strokePaint: { type: 'path', stops: half }, fill: BLUE }))
     for (let x = 2; x < 98; x++) expect(Math.abs(faded.alpha(x, 0) - 128)).toBeLessThan(3)

@@ -128,6 +128,14 @@ function strokeParts({ points, closed }: Polyline, extras: StrokeExtras | undefi
   })
 }
 
+/** A dash that runs on over the start of a closed contour is one, with a corner where the contour has one. */
+function joinOverStart(parts: StrokePart[]): StrokePart[] {
+  const [first, last] = [parts[0], parts.at(-1)]
+  if (!first || !last || first === last || first.start > 1e-6 || last.end < 1 - 1e-6) return parts
+  const joined = { ...last, points: [...last.points, ...first.points.slice(1)], end: 1 + first.end }
+  return [...parts.slice(1, -1), joined]
+}
+
 function strokeInk(canvas: Canvas2D, { bounds }: PaintableOutline, look: ShapePaints): StrokeInk | null {
   const { strokePaint, stroke, extras } = look
   const style = visibleStyle(canvas, strokePaint, stroke, bounds)
@@ -151,7 +159,11 @@ function paintStroke(canvas: Canvas2D, outline: PaintableOutline, look: ShapePai
     canvas.fillStyle = ink.style
     for (const part of parts()) fillTaperedStroke(canvas, part, width, extras, cap, join, ink.colorAt)
   } else if (ink.colorAt) {
-    for (const part of parts()) strokeGradientAlongPath(canvas, part, width, cap, join, ink.colorAt)
+    for (const contour of outline.contours) {
+      const dashes = strokeParts(contour, extras)
+      const whole = contour.closed && !(extras && hasTrim(extras)) ? joinOverStart(dashes) : dashes
+      for (const part of whole) strokeGradientAlongPath(canvas, part, width, cap, join, ink.colorAt)
+    }
   } else {
     strokePlainly(canvas, outline, look, ink, width, cap, join)
   }

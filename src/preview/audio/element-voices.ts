@@ -2,11 +2,14 @@ import { IdleKeys } from '../../base/idle-keys.ts'
 import { mediaStartOf, readContainer } from '../../sound/media-container.ts'
 import { MAX_RATE, type AudioVoice, type PlacedSound } from './audio-voices.ts'
 import { nodeWithAllChannelsHeard } from './downmix.ts'
+import { indexedSound } from './indexed-sound.ts'
 import { dbToGain } from './param-writers.ts'
 import { VoiceStrip, type VoiceGraph } from './voice-strip.ts'
 
 /** What an element doesn't tell of its file. */
 interface SoundFacts {
+  /** Of the file that the element plays in place of the medium's own. */
+  address?: string
   /** The element's time at which media time is 0. */
   start: number
   channelCount: number
@@ -25,6 +28,8 @@ interface Player {
 }
 
 interface ElementVoice extends SoundFacts, Player {
+  /** The medium's own address. */
+  url: string
   strip: VoiceStrip | null
   /** How long seeks take, in seconds; the element is sent so much ahead. */
   latency: number
@@ -67,7 +72,7 @@ export class ElementVoices {
     for (const [key, playing] of [...this.#voices]) {
       if (keys.has(key) || playing.element.paused) continue
       const isNext = (voice: AudioVoice) =>
-        voice.url === playing.element.src &&
+        voice.url === playing.url &&
         this.#voices.get(voice.key)?.element.paused !== false &&
         Math.abs(leadOf(playing, voice)) < SAME_PLACE
       const next = heard.find(isNext)
@@ -92,6 +97,7 @@ export class ElementVoices {
 
   release(): void {
     for (const key of this.#voices.keys()) this.#drop(key)
+    for (const facts of this.#facts.values()) if (facts?.address) URL.revokeObjectURL(facts.address)
     this.#facts.clear()
   }
 
@@ -110,24 +116,35 @@ export class ElementVoices {
   #factsOf(url: string): SoundFacts | null {
     if (!this.#facts.has(url)) {
       this.#facts.set(url, null)
-      void readSoundFacts(url).then((facts) => this.#facts.set(url, facts))
+      void this.#learn(url)
     }
     return this.#facts.get(url)!
+  }
+
+  async #learn(url: string) {
+    const facts = await readSoundFacts(url)
+    // All may have been released meanwhile.
+    if (this.#facts.get(url) !== null) return
+    this.#facts.set(url, facts)
+    // Long files take a while, and are heard as well as they can be until then.
+    const indexed = await readContainer(url, indexedSound).catch(() => null)
+    if (!indexed || this.#facts.get(url) !== facts) return
+    this.#facts.set(url, { ...facts, address: URL.createObjectURL(indexed) })
   }
 
   /** Null until its file's facts were read. */
   #voiceOf({ key, url, mediaTime }: PlacedSound): ElementVoice | null {
     this.#idle.noteUse(key)
     const known = this.#voices.get(key)
-    if (known?.element.src === url) return known
-    this.#drop(key)
     const facts = this.#factsOf(url)
+    if (known?.url === url && known.address === facts?.address) return known
+    this.#drop(key)
     if (!facts) return null
     // Sound that was decoded meanwhile, or belonged to a removed layer, needs its player no more.
     for (const idle of this.#idle.take((other) => this.#voices.get(other)?.element.paused === false)) this.#drop(idle)
     const player = this.#spare.pop() ?? { element: new Audio(), source: null }
-    player.element.src = url
-    const voice: ElementVoice = { ...facts, ...player, strip: null, latency: 0, seekStartedAt: 0 }
+    player.element.src = facts.address ?? url
+    const voice: ElementVoice = { ...facts, ...player, url, strip: null, latency: 0, seekStartedAt: 0 }
     player.element.onseeked = () => {
       if (voice.seekStartedAt === 0) return
       const seconds = (performance.now() - voice.seekStartedAt) / 1000

@@ -561,6 +561,39 @@ it('plays the centre of 7.1 sound that is too long to be decoded', async () => {
   await vi.waitFor(isHeard).finally(() => engine.destroy())
 })
 
+/** Silence of 24 ms a frame, first in large frames and then in small ones. */
+function mp3OfTwoQualities(framesOfEach: number): string {
+  const frames = (
+    [
+      [0xe4, 960],
+      [0x14, 96],
+    ] as const
+  ).flatMap(([quality, size]) => {
+    const frame = new Uint8Array(size)
+    frame.set([0xff, 0xfb, quality, 0xc0])
+    return Array.from({ length: framesOfEach }, () => frame)
+  })
+  const url = URL.createObjectURL(new Blob(frames, { type: 'audio/mpeg' }))
+  urls.push(url)
+  return url
+}
+
+it('knows where each moment lies in files that don’t say it', async () => {
+  const { project, comp } = createFilm(mp3OfTwoQualities(500), (film) => [audioLayer(film)])
+  const graph = new AudioContext()
+  const players = vi.spyOn(graph, 'createMediaElementSource')
+  const voices = new ElementVoices()
+  try {
+    await vi.waitFor(() => {
+      voices.sync(collectAudioVoices(project, comp, 0)[0]!, 1, 9, { graph, limiter: graph.destination })
+      expect(players.mock.calls[0]?.[0].duration).toBeCloseTo(24, 1)
+    })
+  } finally {
+    voices.release()
+    await graph.close()
+  }
+})
+
 it('gives the players of sound that is no longer heard to other sound, and keeps one through a cut', async () => {
   const { project, comp } = createFilm(sound(0.1, 0.1), (film) => [audioLayer(film)])
   const voice = collectAudioVoices(project, comp, 0)[0]!

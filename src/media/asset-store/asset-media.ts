@@ -9,6 +9,7 @@ export const ASSET_MEDIA_KEY_PREFIX = 'ostrel-asset-'
 
 const keyOf = (assetId: string) => `${ASSET_MEDIA_KEY_PREFIX}${assetId}`
 const assetObjectUrls = new Map<string, string>()
+const mediaByUrl = new Map<string, Blob>()
 /** Media that were stored or read since the editor started; the clean-up of old media spares them. */
 const touchedAssetIds = new Set<string>()
 /** Media that stay where they are on the user's disk. */
@@ -24,6 +25,7 @@ function forgetObjectUrl(assetId: string) {
   if (url === undefined) return
   discardStashedExrImage(url)
   URL.revokeObjectURL(url)
+  mediaByUrl.delete(url)
   assetObjectUrls.delete(assetId)
 }
 
@@ -106,8 +108,15 @@ export async function getAssetObjectUrl(assetId: string): Promise<string | null>
   if (meanwhile || !media) return meanwhile ?? null
   const url = URL.createObjectURL(media)
   assetObjectUrls.set(assetId, url)
+  mediaByUrl.set(url, media)
   return url
 }
+
+/**
+ * What lies at an asset's address, for reading parts of it. Each request to the address of a sequence makes the browser
+ * look at all of its files, which takes long for thousands and fails when one of them has changed.
+ */
+export const mediaAtObjectUrl = (url: string): Blob | undefined => mediaByUrl.get(url)
 
 /** Whether the media can no longer be read there, as those of a project that another one has taken the place of. */
 export function hasOldObjectUrl({ id, objectUrl }: Asset): boolean {

@@ -6,6 +6,7 @@ import type {
   VideoSources,
 } from '../../render/compositor/engine/video-source-types.ts'
 import { readContainer } from '../../sound/media-container.ts'
+import { mediaAtObjectUrl } from '../asset-store/asset-media.ts'
 import { ExrFrameCache } from '../exr/exr-frame-cache.ts'
 import { isExrFile } from '../exr/exr-header.ts'
 import type { ExrImage } from '../exr/exr-types.ts'
@@ -220,7 +221,7 @@ export class VideoSourceManager implements VideoSources {
     this.#idle.noteUse(key)
     for (const idle of this.#idle.take((other) => this.#queues.has(other))) this.#close(idle)
     entry = sequence
-      ? new SequenceEntry(url, sequenceSampleTable(sequence), this.#host, sequence.fps)
+      ? new SequenceEntry(mediaAtObjectUrl(url) ?? url, sequenceSampleTable(sequence), this.#host, sequence.fps)
       : this.#createVideo(key, url)
     this.#entries.set(key, entry)
     return entry

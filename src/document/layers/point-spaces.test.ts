@@ -5,6 +5,7 @@ import { setPointLinkConverter, setTrackPointReader } from '../evaluation/evalua
 import { trackPointAt } from '../evaluation/tracker-samples.ts'
 import { applyAffine2D } from '../geometry/affine-2d.ts'
 import { autoAssignCorners } from '../geometry/corner-pin-trackers.ts'
+import { cornerVertex } from '../paths/path-model.ts'
 import type { EffectInstance, Layer, LayerType, Transform } from '../records/layer-types.ts'
 import { trackPointPath } from '../records/property-paths.ts'
 import type { TimeModifier } from '../records/property-types.ts'
@@ -66,6 +67,7 @@ beforeAll(() => {
     define('test-point', 'center'),
     define('iris-wipe', 'center'),
     define('corner-pin', 'upperLeft', 'upperRight', 'lowerLeft', 'lowerRight'),
+    { ...define('transform-fx'), params: [point('anchor'), { ...point('position'), noPointControl: true }] },
   ])
 })
 
@@ -239,6 +241,19 @@ it('keeps the place of points when their layer becomes an adjustment layer, or t
   point.value = { x: 50, y: 15 }
   remapPointParamsBetweenLayers(blurred.effects, blurred, layer('b'), comp, project, 0)
   expect(point.value).toEqual({ x: 180, y: 50 })
+})
+
+it('keeps Transform from moving the layer that it is copied to', () => {
+  const path = layer('b', { anchor: at(80, 70) }, {}, 'shape')
+  if (path.props.type !== 'shape') throw new Error('Not a shape')
+  const vertices = [cornerVertex(60, 50), cornerVertex(100, 90)]
+  path.props.shape = { ...path.props.shape, kind: 'path', path: staticProperty({ closed: false, vertices }) }
+  const copied = effect('transform-fx', { anchor: { x: 0, y: 0 }, position: { x: 0, y: 0 } })
+  remapPointParamsBetweenLayers([copied], layer('a'), path, comp, project, 0)
+  expect(Object.values(copied.params).map(({ value }) => value)).toEqual([
+    { x: 80, y: 70 },
+    { x: 80, y: 70 },
+  ])
 })
 
 describe('corners that follow trackers', () => {

@@ -40,6 +40,9 @@ export const EFFECTS_CENTERED_ON_CONTENT: ReadonlySet<string> = new Set([
 /** The ends of a fill's gradient, by effect and parameter: fractions, not places. */
 const FILL_POINT_PARAMS: ReadonlySet<string> = new Set(['fill.start', 'fill.end'])
 
+/** It has no control of its own in the picture, but is the place of the anchor point, and moves with it. */
+const POSITION_OF_ANCHOR = 'transform-fx.position'
+
 /** What the numbers of a stored point mean. */
 export type PointSpace =
   | { kind: 'comp' }
@@ -77,13 +80,18 @@ export function pointParamSpace(effectId: string, paramId: string): 'local' | 'c
   return paramId === 'center' && EFFECTS_CENTERED_ON_CONTENT.has(effectId) ? 'content' : 'local'
 }
 
-export function pointSpaceOfPath(layer: Layer, path: string): PointSpace | null {
+/** The same, for changes of the space itself: whatever lies in it has to go along. */
+export function movedPointSpace(effectId: string, paramId: string): 'local' | 'content' | 'corner' | null {
+  return `${effectId}.${paramId}` === POSITION_OF_ANCHOR ? 'local' : pointParamSpace(effectId, paramId)
+}
+
+export function pointSpaceOfPath(layer: Layer, path: string, spaceOf = pointParamSpace): PointSpace | null {
   if (path === 'transform.position') return layer.parentId ? { kind: 'parent', layer } : { kind: 'comp' }
   if (trackerForPath(layer, path)) return { kind: 'source', layer, stabilized: true }
   if (isLayerTrackPointPath(path)) return videoTrackingOf(layer) ? { kind: 'local', layer, stabilized: true } : null
   const [, instanceId, paramId] = /^effects\.([^.]+)\.(.+)$/.exec(path) ?? []
   const instance = layer.effects.find(({ id }) => id === instanceId)
-  const kind = instance && paramId ? pointParamSpace(instance.effectId, paramId) : null
+  const kind = instance && paramId ? spaceOf(instance.effectId, paramId) : null
   if (!kind) return null
   return kind === 'corner' ? { kind, layer, paramId: paramId! } : { kind, layer }
 }
@@ -178,7 +186,7 @@ function layerPointParams(layer: Layer): LayerPointParam[] {
   return layer.effects.flatMap((instance) =>
     vec2Params(instance).flatMap(({ id, property }) => {
       const path = `effects.${instance.id}.${id}`
-      const space = pointSpaceOfPath(layer, path)
+      const space = pointSpaceOfPath(layer, path, movedPointSpace)
       return space ? [{ path, kind: space.kind, prop: property }] : []
     }),
   )
@@ -229,8 +237,8 @@ export function remapLayerSpacePoints(
   const before = { ...layer, adjustment: !nowActsAsAdjustment, parentEffectsToTransform: false }
   const after = { ...layer, adjustment: nowActsAsAdjustment, parentEffectsToTransform: false }
   for (const { path, prop } of layerPointParams(layer)) {
-    const from = pointSpaceOfPath(before, path)
-    const to = pointSpaceOfPath(after, path)
+    const from = pointSpaceOfPath(before, path, movedPointSpace)
+    const to = pointSpaceOfPath(after, path, movedPointSpace)
     if (!from || !to || from.kind === 'comp') continue
     movePoints(prop, (point, t) =>
       compPointToSpace(to, spacePointToComp(from, point, comp, project, t), comp, project, t),
@@ -257,7 +265,7 @@ export function remapPointParamsBetweenLayers(
   }
   for (const instance of effects) {
     for (const { id, property } of vec2Params(instance)) {
-      const space = pointParamSpace(instance.effectId, id)
+      const space = movedPointSpace(instance.effectId, id)
       if (space === 'local') movePoints(property, move)
       else if (space === 'content') movePoints(property, scaled)
     }

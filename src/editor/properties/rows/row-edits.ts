@@ -37,7 +37,7 @@ export function commitRowValue(
 export function rowDefaultValue({ layerId, path }: Pick<PropertyRowProps, 'layerId' | 'path'>): PropertyValue | null {
   const comp = getActiveComp(editorStore.getState().project)
   const layer = comp?.layers.find(({ id }) => id === layerId)
-  return comp && layer ? defaultPropertyValue(comp, layer, path) : null
+  return comp && layer ? defaultPropertyValue(comp, layer, path, panelTime()) : null
 }
 
 export function resetRow(row: PropertyRowProps): void {

@@ -188,7 +188,12 @@ function applyEffectPreset(layerIds: readonly string[], effects: readonly Effect
       const layer = findActiveLayer(draft.project, layerId)
       if (!layer) continue
       const delay = savedStart === undefined ? 0 : layer.inPoint - savedStart
-      const newIds = addCopies(draft, layer, laterEffects(sources, delay), null)
+      const [plainLayer, comp] = [plainRecord(layer), plainRecord(getActiveComp(draft.project)!)]
+      const fitting = laterEffects(sources, delay).map((effect): EffectInstance => {
+        const params = centreEffectParams(plainLayer, comp, effect.effectId, effect.params, draft.currentTime)
+        return { ...effect, params }
+      })
+      const newIds = addCopies(draft, layer, fitting, null)
       added.push(...newIds.values())
     }
     if (added.length > 0) draft.selectedEffectIds = added

@@ -92,7 +92,7 @@ export function setPropertyOnSelection(
 export function resetTransformOnSelection(layerId: string, path: string, time: number): void {
   const comp = getActiveComp(getState().project)
   forEachMappedTarget(layerId, path, (targetId, mapped, target) => {
-    const value = comp && defaultPropertyValue(comp, target, mapped)
+    const value = comp && defaultPropertyValue(comp, target, mapped, time)
     if (value !== null) setPropertyValue(targetId, mapped, value, time)
   })
 }

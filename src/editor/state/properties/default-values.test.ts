@@ -1,7 +1,9 @@
-import { expect, it } from 'vitest'
+import { describe, expect, it } from 'vitest'
 import { createComposition, createLayer, staticProperty } from '../../../document/layers/layer-factory.ts'
 import { cornerVertex } from '../../../document/paths/path-model.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
+import type { Vec2 } from '../../../document/records/value-types.ts'
+import { installEffectCatalogue } from '../../../render/effects/catalogue/builtin-effects.ts'
 import { centreEffectParams, defaultPropertyValue, resetShapeProps } from './default-values.ts'
 
 const comp = createComposition({ width: 1920, height: 1080 })
@@ -51,7 +53,7 @@ it.each<[string, Layer, unknown]>([
   ['transform.rotation.mod.m.other', wiggling, null],
   ['transform.rotation.mod.gone.amplitude', wiggling, null],
 ])('resets %s', (path, layer, value) => {
-  expect(defaultPropertyValue(comp, layer, path)).toEqual(value)
+  expect(defaultPropertyValue(comp, layer, path, 0)).toEqual(value)
 })
 
 it('gives a shape the look of a new one, and its own outline', () => {
@@ -65,15 +67,36 @@ it('gives a shape the look of a new one, and its own outline', () => {
   expect(layer.props).toMatchObject({ shape: { kind: 'star', strokeWidth: { value: 0 } } })
 })
 
-it('puts the centre of an effect into the middle of a path, unless it was set', () => {
+describe('on a path, which is drawn far from the origin of its layer', () => {
+  installEffectCatalogue()
   const path = createLayer('shape', comp, { shapeKind: 'path' })
   path.transform.anchor.value = { x: 30, y: 40 }
-  const place = (layer: Layer, x: number, effectId = 'bulge') =>
-    centreEffectParams(layer, comp, effectId, { center: staticProperty({ x, y: 0 }) }, 0)['center']?.value
-  expect([place(path, 0), place(path, 5), place(shape, 0), place(path, 0, 'iris-wipe')]).toEqual([
+  const added = (layer: Layer, effectId: string, params: Record<string, Vec2>) => {
+    const fresh = Object.entries(params).map(([id, point]) => [id, staticProperty(point)] as const)
+    const centred = centreEffectParams(layer, comp, effectId, Object.fromEntries(fresh), 0)
+    return Object.values(centred).map(({ value }) => value)
+  }
+  const [none, middle] = [
+    { x: 0, y: 0 },
     { x: 30, y: 40 },
-    { x: 5, y: 0 },
-    { x: 0, y: 0 },
-    { x: 0, y: 0 },
-  ])
+  ]
+
+  it.each<[string, Record<string, Vec2>, Vec2[]]>([
+    ['bulge', { center: none }, [middle]],
+    ['bulge', { center: { x: 5, y: 0 } }, [{ x: 5, y: 0 }]],
+    ['iris-wipe', { center: none }, [none]],
+    ['path-array', { anchor: none }, [middle]],
+    ['linear-array', { anchor: none, offset: { x: 120, y: 0 } }, [middle, { x: 120, y: 0 }]],
+    ['transform-fx', { anchor: none, position: none, scale: { x: 100, y: 100 } }, [middle, middle, { x: 100, y: 100 }]],
+    ['bend', { start: { x: 0, y: 150 } }, [{ x: 30, y: 190 }]],
+  ])('the points of %s lie round its middle, unless they were set: %o', (effectId, params, expected) => {
+    expect(added(path, effectId, params)).toEqual(expected)
+    expect(added(shape, effectId, params)).toEqual(Object.values(params))
+  })
+
+  it('they are reset to there', () => {
+    const effects = [{ id: 'fx', effectId: 'path-array', enabled: true, params: { anchor: staticProperty(none) } }]
+    expect(defaultPropertyValue(comp, { ...path, effects }, 'effects.fx.anchor', 0)).toEqual(middle)
+    expect(defaultPropertyValue(comp, { ...shape, effects }, 'effects.fx.anchor', 0)).toEqual(none)
+  })
 })

@@ -1,4 +1,6 @@
+import { isSameValue } from '../../../base/same-value.ts'
 import { getEffectDefinition } from '../../../document/effects/effect-definitions.ts'
+import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
 import { findEffectParam } from '../../../document/effects/parameter-rules.ts'
 import { applyAffine2D } from '../../../document/geometry/affine-2d.ts'
 import {
@@ -6,9 +8,10 @@ import {
   defaultCameraProps,
   defaultCameraTransform,
   defaultTransform,
+  staticProperty,
 } from '../../../document/layers/layer-factory.ts'
 import { layerMatrix2D } from '../../../document/layers/layer-placement.ts'
-import { EFFECTS_CENTERED_ON_CONTENT, layerLocalOrigin } from '../../../document/layers/point-spaces.ts'
+import { layerLocalOrigin, movedPointSpace } from '../../../document/layers/point-spaces.ts'
 import { isAnimatedProperty } from '../../../document/records/discrete-properties.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import { layerPropertyAt } from '../../../document/records/layer-properties.ts'
@@ -17,7 +20,7 @@ import type { AnimatedProperty, ModifierKind } from '../../../document/records/p
 import { isLayerLockedInComp } from '../../../document/records/solo-and-lock.ts'
 import { isLayer3D } from '../../../document/records/three-d-switch.ts'
 import { actsAsAdjustmentLayer, isBornAdjustment, isVec2 } from '../../../document/records/value-predicates.ts'
-import type { PropertyValue, Vector } from '../../../document/records/value-types.ts'
+import type { PropertyValue, Vec2, Vector } from '../../../document/records/value-types.ts'
 import { pathMiddle } from '../layers/layer-paths.ts'
 import { copyRecord } from '../working-copy.ts'
 import { getPropertyAtPath } from './property-access.ts'
@@ -31,13 +34,18 @@ const MODIFIER_DEFAULTS: Partial<Record<ModifierKind, Record<string, number>>> =
 }
 
 /** What "Reset" sets a property to; null where there is nothing to reset to. */
-export function defaultPropertyValue(comp: Composition, layer: Layer, path: string): PropertyValue | null {
+export function defaultPropertyValue(
+  comp: Composition,
+  layer: Layer,
+  path: string,
+  time: number,
+): PropertyValue | null {
   const known = layerPropertyAt(path)?.reset
   if (known !== undefined) return known
   if (path.includes('.mod.')) return modifierDefault(layer, path)
   const [root, name, member, ...deeper] = path.split('.')
   if (root === 'transform') return transformDefault(comp, layer, name ?? '')
-  if (root === 'effects') return effectDefault(layer, path)
+  if (root === 'effects') return effectDefault(comp, layer, path, time)
   if (root !== 'props' || name !== 'camera' || layer.type !== 'camera' || deeper.length > 0) return null
   const property = new Map(Object.entries(defaultCameraProps(comp.width))).get(member ?? '')
   return isAnimatedProperty(property) ? property.value : null
@@ -78,10 +86,12 @@ function transformDefault(comp: Composition, layer: Layer, name: string): Proper
   return new Map<string, PropertyValue>(Object.entries(defaults)).get(name) ?? null
 }
 
-function effectDefault(layer: Layer, path: string): PropertyValue | null {
+function effectDefault(comp: Composition, layer: Layer, path: string, time: number): PropertyValue | null {
   const found = findEffectParam(layer, path)
   const param = found && getEffectDefinition(found.instance)?.params.find(({ id }) => id === found.paramId)
-  return param ? copyRecord(param.default) : null
+  if (!param) return null
+  const fresh = { [param.id]: staticProperty(copyRecord(param.default)) }
+  return centreEffectParams(layer, comp, found.instance.effectId, fresh, time)[param.id]!.value
 }
 
 /** Gives a shape its first look again; its kind, path and phase stay. False when the layer refuses. */
@@ -99,8 +109,8 @@ export function resetShapeProps(layer: Layer, comp: Composition): boolean {
 }
 
 /**
- * A copy of an effect's new parameters, whose centre lies where the layer's picture has its own: only pictures that
- * aren't drawn round the layer's origin need that, and only centres that count from there.
+ * A copy of an effect's new parameters, whose points lie round the middle of the layer's picture: only pictures that
+ * aren't drawn round the layer's origin need that, and only points that count from there and weren't set.
  */
 export function centreEffectParams(
   layer: Layer,
@@ -110,14 +120,21 @@ export function centreEffectParams(
   time: number,
 ): Record<string, AnimatedProperty> {
   const copy = copyRecord(params) as Record<string, AnimatedProperty>
-  if (EFFECTS_CENTERED_ON_CONTENT.has(effectId)) return copy
-  const center = copy['center']
-  const origin = layerLocalOrigin(layer, comp, time)
-  const isAtOrigin = isVec2(center?.value) && center.value.x === 0 && center.value.y === 0
-  if (!center || !isAtOrigin || center.keyframes.length > 0 || (origin.x === 0 && origin.y === 0)) return copy
-  center.value = origin
-  if (!actsAsAdjustmentLayer(layer)) return copy
-  const inComp = applyAffine2D(layerMatrix2D(comp, layer, time), origin)
-  center.value = { x: inComp.x - comp.width / 2, y: inComp.y - comp.height / 2 }
+  const middle = effectOrigin(layer, comp, time)
+  if (middle.x === 0 && middle.y === 0) return copy
+  for (const { id, default: initial } of EffectRegistry.get(effectId)?.params ?? []) {
+    const property = Object.hasOwn(copy, id) ? copy[id]! : null
+    const isUnset = property && property.keyframes.length === 0 && isSameValue(property.value, initial)
+    if (!isUnset || !isVec2(initial) || movedPointSpace(effectId, id) !== 'local') continue
+    property.value = { x: initial.x + middle.x, y: initial.y + middle.y }
+  }
   return copy
+}
+
+/** The middle of the layer's picture, as its effects count. */
+function effectOrigin(layer: Layer, comp: Composition, time: number): Vec2 {
+  const origin = layerLocalOrigin(layer, comp, time)
+  if (!actsAsAdjustmentLayer(layer) || (origin.x === 0 && origin.y === 0)) return origin
+  const { x, y } = applyAffine2D(layerMatrix2D(comp, layer, time), origin)
+  return { x: x - comp.width / 2, y: y - comp.height / 2 }
 }

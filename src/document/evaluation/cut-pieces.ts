@@ -22,6 +22,13 @@ export function activePieceOf(layer: Layer, layers: readonly Layer[], t: number)
   return layers.find((other) => isLayerActiveAt(other, t) && isPieceOf(other, layer)) ?? layer
 }
 
+/** The layer that one which names it finds at a time; null when neither it nor a piece cut from it is there. */
+export function activeLayerOf(comp: Composition, layerId: string | null | undefined, t: number): Layer | null {
+  const named = findLayer(comp, layerId)
+  const piece = named && activePieceOf(named, comp.layers, t)
+  return piece && isLayerActiveAt(piece, t) ? piece : null
+}
+
 /**
  * The film that is followed at a time by those who follow a tracker of one, or its steadied picture: they go on in the
  * same way. A piece that was tracked anew has other trackers.

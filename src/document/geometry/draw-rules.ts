@@ -7,15 +7,22 @@ export function isLayerActiveAt(layer: Layer, t: number): boolean {
   return hasReached(t, layer.inPoint) && !hasReached(t, layer.outPoint)
 }
 
-function usesLayerAsMatte(layer: Layer, matteId: string): boolean {
-  return layer.id !== matteId && layer.matteLayerId === matteId
+/** What uses a layer as its matte uses the pieces that were cut from it, too. */
+function servesAsMatte({ id, cutGroup }: Layer, { layers }: Composition): boolean {
+  return layers.some(({ id: userId, matteLayerId }) => {
+    if (!matteLayerId || userId === id) return false
+    return (
+      matteLayerId === id ||
+      (cutGroup !== undefined && layers.find((other) => other.id === matteLayerId)?.cutGroup === cutGroup)
+    )
+  })
 }
 
 /** Whether the layer shows in the picture, itself or as a matte, so that it can be picked and has handles. */
 export function isLayerDrawn(layer: Layer, comp?: Composition): boolean {
   if (!comp) return layer.visible
   if (isSoloMuted(layer, comp.layers)) return false
-  return layer.visible || comp.layers.some((other) => usesLayerAsMatte(other, layer.id))
+  return layer.visible || servesAsMatte(layer, comp)
 }
 
 /** Whether the composition inside this layer may be drawn as part of the composition around it. */

@@ -1,17 +1,16 @@
+import { activeLayerOf } from '../evaluation/cut-pieces.ts'
 import { evaluateProperty } from '../evaluation/evaluate-property.ts'
 import { makeEvaluationContext } from '../evaluation/evaluation-context.ts'
 import { withFrameMemory } from '../evaluation/frame-memory.ts'
 import { heldDiscreteValue } from '../evaluation/held-value.ts'
 import { applyAffine2D, multiplyAffine2D } from '../geometry/affine-2d.ts'
 import { projectViewPointClamped, unprojectAtZoom } from '../geometry/camera-projection.ts'
-import { isLayerActiveAt } from '../geometry/draw-rules.ts'
 import { affine2DToMat4, multiplyMat4, transformPoint3 } from '../geometry/matrix-math.ts'
 import { vectorZ } from '../geometry/vectors.ts'
 import { cornerVertex } from '../paths/path-model.ts'
 import { pathFromPolylines, splitPolylineAtNearPlane } from '../paths/projected-paths.ts'
 import type { Composition } from '../records/document-types.ts'
 import type { Affine2D, Mat4 } from '../records/geometry-types.ts'
-import { findLayer } from '../records/layer-lookup.ts'
 import type { Layer } from '../records/layer-types.ts'
 import { isLayer3D, isPictureLayer } from '../records/three-d-switch.ts'
 import { isConnectorOrHull, shapePropsOf } from '../records/value-predicates.ts'
@@ -33,13 +32,10 @@ export function shownWorldMatrix(comp: Composition, layer: Layer, t: number): Ma
   return stabilization ? multiplyMat4(world, affine2DToMat4(stabilization)) : world
 }
 
-/** The layers that a connector or hull names, in its order, as far as they exist and are active. */
+/** The layers that a connector or hull names, in its order and each once, as far as they exist and are active. */
 export function namedLayers(comp: Composition, layer: Layer, t: number): Layer[] {
   const ids = shapePropsOf(layer)?.layerIds ?? []
-  return ids.flatMap((id) => {
-    const named = id && id !== layer.id ? findLayer(comp, id) : null
-    return named && isLayerActiveAt(named, t) ? [named] : []
-  })
+  return [...new Set(ids.flatMap((id) => (id === layer.id ? [] : (activeLayerOf(comp, id, t) ?? []))))]
 }
 
 /** Where a layer's anchor is: in view space for a 3D layer, else on screen. */

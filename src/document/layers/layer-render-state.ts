@@ -1,3 +1,4 @@
+import { activeLayerOf } from '../evaluation/cut-pieces.ts'
 import { runStepsSync, type Steps } from '../../base/cooperative-tasks.ts'
 import { evaluateProperty } from '../evaluation/evaluate-property.ts'
 import { evaluatedProject, makeEvaluationContext } from '../evaluation/evaluation-context.ts'
@@ -11,7 +12,6 @@ import { isLayerActiveAt } from '../geometry/draw-rules.ts'
 import { affine2DToMat4, multiplyMat4 } from '../geometry/matrix-math.ts'
 import type { Composition } from '../records/document-types.ts'
 import type { Affine2D, Mat4 } from '../records/geometry-types.ts'
-import { findLayer } from '../records/layer-lookup.ts'
 import type { Layer } from '../records/layer-types.ts'
 import { isLayer3D } from '../records/three-d-switch.ts'
 import { isConnectorOrHull } from '../records/value-predicates.ts'
@@ -62,8 +62,8 @@ function hiddenMattes(comp: Composition, drawn: readonly Layer[], t: number): La
   const mattes = new Set<Layer>()
   for (const layer of drawn) {
     if (!layer.matteLayerId || layer.matteLayerId === layer.id) continue
-    const matte = findLayer(comp, layer.matteLayerId)
-    if (matte && !matte.visible && isLayerActiveAt(matte, t)) mattes.add(matte)
+    const matte = activeLayerOf(comp, layer.matteLayerId, t)
+    if (matte && !matte.visible) mattes.add(matte)
   }
   return mattes.size > 1 ? comp.layers.filter((layer) => mattes.has(layer)) : [...mattes]
 }

@@ -1,10 +1,12 @@
 import { expect, it } from 'vitest'
 import { runStepsSync } from '../../../base/cooperative-tasks.ts'
 import { staticProperty } from '../../../document/layers/layer-factory.ts'
+import { linkedOutline } from '../../../document/layers/layer-outlines.ts'
 import { evaluateLayerRenderState } from '../../../document/layers/layer-render-state.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { trackPointPath } from '../../../document/records/property-paths.ts'
+import { isConnectorOrHull } from '../../../document/records/value-predicates.ts'
 import { emitterRequest } from '../../../render/compositor/particles/emitter-request.ts'
 import { visitParticles } from '../../../render/content/particles/particle-states.ts'
 import { simulateParticles } from '../../../render/content/particles/simulation.ts'
@@ -37,6 +39,29 @@ it('keeps what follows a sound on both sides of a cut, whether it, the sound or 
     expect(changeOfPicture([1, 1.9, 2, 2.72, 3.96], () => actions.splitLayers(cut, 2), 1e-4)).toBeNull()
     actions.undo()
   }
+})
+
+it('keeps the lines, hulls and stencils of layers that are cut alone, also when their earlier halves go', () => {
+  openTestComp([])
+  const [cell, core, label] = [addNamed('Cell'), addNamed('Core'), addNamed('Label', 'text')]
+  for (const type of ['connector', 'convexHull'] as const) actions.addLayer(type, { targetIds: [cell, core] })
+  actions.setPropertyValue(cell, 'transform.position', { x: 90, y: 50 }, 0)
+  const window = addNamed('Window')
+  actions.setLayersMatte([label], window)
+  const outlines = () =>
+    activeComp()
+      .layers.filter(isConnectorOrHull)
+      .map((layer) => linkedOutline(activeComp(), layer, 3))
+  const before = outlines()
+  expect(before).toEqual([expect.anything(), expect.anything()])
+  const cut = [cell, core, window]
+  for (const id of cut) expect(changeOfPicture([1.5, 2, 3], () => actions.splitLayers([id], 2))).toBeNull()
+  expect(outlines()).toEqual(before)
+  expect(changeOfPicture([2, 3], () => actions.removeLayers(cut))).toBeNull()
+  expect(outlines()).toEqual(before)
+  // The stencil is given up, and all that is left of it seen again.
+  actions.setLayersMatte([label], null)
+  expect(activeComp().layers.filter(({ visible }) => !visible)).toEqual([])
 })
 
 it('keeps later halves together when the earlier ones go', () => {

@@ -1,3 +1,4 @@
+import { piecesOf } from '../../../document/evaluation/cut-pieces.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { EffectInstance, Layer } from '../../../document/records/layer-types.ts'
 import type { AnimatedProperty, Modifier } from '../../../document/records/property-types.ts'
@@ -65,9 +66,16 @@ export function forgetRemovedLayers(comp: Composition, removed: readonly Layer[]
 /** Layers that were hidden while they served as mattes come back when nobody uses them any more. */
 export function showUnusedMattes(comp: Composition, formerMatteIds: readonly string[]): void {
   for (const matteId of formerMatteIds) {
-    const matte = comp.layers.some(({ matteLayerId }) => matteLayerId === matteId) ? null : findLayer(comp, matteId)
-    if (matte) matte.visible = true
+    const isInUse = comp.layers.some(({ matteLayerId }) => matteLayerId === matteId)
+    if (!isInUse) setMatteVisible(comp, matteId, true)
   }
+}
+
+/** With all pieces that were cut from it: whatever uses one uses the others at their times. */
+export function setMatteVisible(comp: Composition, matteId: string, visible: boolean): void {
+  const { layers } = plainRecord(comp)
+  const matte = layers.find(({ id }) => id === matteId)
+  for (const { id } of matte ? piecesOf(matte, layers) : []) findLayer(comp, id)!.visible = visible
 }
 
 /** For copies of effects: what named one of their sources, on the layer of that, names its copy on the new layer. */

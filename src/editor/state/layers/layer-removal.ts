@@ -5,7 +5,7 @@ import { videoTrackers } from '../../../document/records/property-paths.ts'
 import type { EditorStoreState } from '../editor-store-types.ts'
 import { keepOnly, leaveLostPath } from '../selection-cleanup.ts'
 import { plainRecord } from '../working-copy.ts'
-import { forgetRemovedLayers, type MapId, mapLayerReferences } from './layer-references.ts'
+import { forgetRemovedLayers, type LayerUse, type MapId, mapLayerReferences } from './layer-references.ts'
 import { unparentChildrenOf } from './parenting.ts'
 
 /** Takes layers out of the list of a working copy and answers them. What names them stays as it is. */
@@ -16,7 +16,10 @@ export function takeOutLayers(comp: Composition, isMeant: (layer: Layer) => bool
   return layers.filter(isMeant)
 }
 
-/** Who follows the sound or the trackers of a film of which only a piece goes follows one that stays. */
+/** What is taken from whichever piece of a cut layer is there. */
+const PASSED_ON: ReadonlySet<LayerUse> = new Set(['sound', 'matte', 'outline', 'effect'])
+
+/** Who follows a layer of which only a piece goes follows one that stays. */
 function passOnFollowers(comp: Composition, removedIds: ReadonlySet<string>) {
   const layers = plainRecord(comp.layers)
   const heirs = new Map<string, { id: string; hasTrackers: boolean }>()
@@ -30,7 +33,7 @@ function passOnFollowers(comp: Composition, removedIds: ReadonlySet<string>) {
   if (heirs.size === 0) return
   const passOn: MapId = (id, _, use) => {
     const heir = heirs.get(id)
-    return heir && (use === 'sound' || (use === 'tracker' && heir.hasTrackers)) ? heir.id : id
+    return heir && use && (PASSED_ON.has(use) || (use === 'tracker' && heir.hasTrackers)) ? heir.id : id
   }
   for (const layer of comp.layers) mapLayerReferences(layer, passOn)
 }

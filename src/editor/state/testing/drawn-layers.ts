@@ -1,3 +1,4 @@
+import { activeLayerOf } from '../../../document/evaluation/cut-pieces.ts'
 import {
   makeEvaluationContext,
   setEvaluationAssets,
@@ -7,7 +8,6 @@ import { evaluateProperty } from '../../../document/evaluation/evaluate-property
 import { layerVolumeGain } from '../../../document/evaluation/layer-volume.ts'
 import { layerSourceTime, precompSourceTime } from '../../../document/evaluation/time-remap.ts'
 import { centerOffsetMatrix, IDENTITY_AFFINE, multiplyAffine2D } from '../../../document/geometry/affine-2d.ts'
-import { isLayerActiveAt } from '../../../document/geometry/draw-rules.ts'
 import { affine2DToMat4, multiplyMat4 } from '../../../document/geometry/matrix-math.ts'
 import { compCameraView } from '../../../document/layers/layer-matrices.ts'
 import { evaluateCompFrame, evaluateLayerRenderState } from '../../../document/layers/layer-render-state.ts'
@@ -112,9 +112,10 @@ class FrameReader {
     const layer = findLayer(comp, id)
     if (!layer) return id
     if (isSound) return this.#heardFrom(comp, layer, time)
-    if (!isLayerActiveAt(layer, time) || this.#open.has(id)) return []
+    const shown = activeLayerOf(comp, id, time)
+    if (!shown || this.#open.has(id)) return []
     this.#open.add(id)
-    const drawn = this.#drawnBy(comp, evaluateLayerRenderState(comp, layer, time, true), time)
+    const drawn = this.#drawnBy(comp, evaluateLayerRenderState(comp, shown, time, true), time)
     this.#open.delete(id)
     // Its own matte doesn't count.
     return drawn.map((each) => ({ ...each, mattes: [] }))

@@ -1,5 +1,6 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
 import { isLayerActiveAt } from '../../../document/geometry/draw-rules.ts'
+import type { Composition } from '../../../document/records/document-types.ts'
 import { type LayerJob, layerKey, type LayerState } from '../../content/raster/layer-job.ts'
 import type { RenderTarget } from '../../gpu/gpu-types.ts'
 import { runEchoStep } from '../passes/accumulation-passes.ts'
@@ -8,6 +9,7 @@ import { type EngineContext, type FrameTargets, within, withTargets } from './en
 import type { FrameJob } from './frame-job.ts'
 import { ghostSampleTimes, MAX_BACKDROP_ECHOES, MAX_OPEN_BACKDROPS, stutterTime } from './sample-times.ts'
 import { reEval } from './spliced-layers.ts'
+import { matteAt } from './track-mattes.ts'
 import { asDisplayColors, convertPicture } from './working-colors.ts'
 
 // What adjustment layers with time effects work on: the layers below them at other times.
@@ -42,7 +44,7 @@ function* backdropAt(
   const { comp } = frame
   const below = frame.layers.slice(0, index).filter((other) => isActiveAt(other, time))
   if (below.length === 0) return null
-  const layers = [...below, ...mattesOf(below, frame.layers)].map((other) => reEval(other, comp, time))
+  const layers = [...below, ...mattesOf(below, frame.layers, comp, time)].map((other) => reEval(other, comp, time))
   return yield* within(engine, { backdropDepth: backdropDepth + 1 }, () =>
     engine.parts.compositing.compositeFrame({ comp, time, layers }),
   )
@@ -53,9 +55,9 @@ function isActiveAt({ layer, spliced }: LayerState, time: number): boolean {
 }
 
 /** Layers that only serve as mattes for others. */
-function mattesOf(below: readonly LayerState[], all: readonly LayerState[]): LayerState[] {
+function mattesOf(below: readonly LayerState[], all: readonly LayerState[], comp: Composition, time: number) {
   const keyOf = (state: LayerState) => layerKey(state, state.layer.id)
-  const wanted = new Set(below.map((state) => layerKey(state, state.layer.matteLayerId ?? '')))
+  const wanted = new Set(below.map((state) => layerKey(state, matteAt(state, comp, time)?.id ?? '')))
   const present = new Set(below.map(keyOf))
   return all
     .filter((state) => wanted.has(keyOf(state)) && !present.has(keyOf(state)))

@@ -45,6 +45,16 @@ describe('a track matte', () => {
     expect(bytesAt(inverted, 1, 1)).toEqual([255, 0, 0, 255])
   })
 
+  it('goes on with the piece that was cut from it, also within a collapsed composition', () => {
+    const pieces = [matte({ cutGroup: 'cut', outPoint: 1 }), matte({ id: 'later', cutGroup: 'cut', inPoint: 1 })]
+    const child = scene(8, 8, [...pieces, matted()])
+    const comp = scene(8, 8, [nested(size, child, { continuousRaster: true })])
+    for (const shown of [child, comp]) {
+      const image = drawFrame(engine, shown, { compositions: [comp, child], time: 2 })
+      expect([bytesAt(image, 1, 1), bytesAt(image, 6, 1)]).toEqual([[255, 0, 0, 255], CLEAR])
+    }
+  })
+
   it('has its own opacity, without that of collapsed compositions around', () => {
     const child = scene(8, 8, [matte({ opacity: 40 }), matted()])
     const layer = nested(size, child, { continuousRaster: true })

@@ -1,7 +1,10 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
+import { activePieceOf } from '../../../document/evaluation/cut-pieces.ts'
 import { isContinuousRasterPrecomp, isLayerActiveAt, isLayerDrawn } from '../../../document/geometry/draw-rules.ts'
+import type { Composition } from '../../../document/records/document-types.ts'
 import type { EvaluatedEffect } from '../../../document/records/evaluated-types.ts'
 import { findLayer } from '../../../document/records/layer-lookup.ts'
+import type { Layer } from '../../../document/records/layer-types.ts'
 import { isPathValue } from '../../../document/records/value-predicates.ts'
 import type { PathValue } from '../../../document/records/value-types.ts'
 import { type LayerJob, layerKey, type LayerState, ownOpacity } from '../../content/raster/layer-job.ts'
@@ -34,7 +37,7 @@ export function applyMatte(
     const { state, comp, time } = job
     const { matteLayerId, matteInverted: inverted = false, matteSource } = state.layer
     if (!matteLayerId) return picture
-    const source = matteState(frameJob, job, matteLayerId)
+    const source = matteState(frameJob, job)
     const drawn = source ? own.take(yield* matteRoute(engine, { state: source, comp, time }, frameJob).draw()) : null
     if (!source || !drawn) return inverted ? picture : null
     const byLuminance = matteSource === 'luma'
@@ -49,23 +52,30 @@ export function applyMatte(
   })
 }
 
-/** Null for a layer that is missing or doesn't show at this time. */
-function matteState({ states }: FrameJob, { state, comp, time }: LayerJob, matteId: string): LayerState | null {
-  const known = states.get(layerKey(state, matteId))
-  if (known) return known
+/** The layer's matte or, where that was cut, the piece that is there at the time. */
+export function matteAt({ layer, spliced }: LayerState, comp: Composition, time: number): Layer | null {
+  const owner = spliced?.comp ?? comp
+  const matte = findLayer(owner, layer.matteLayerId)
+  return matte && activePieceOf(matte, owner.layers, spliced ? spliced.remapToFrame(time) : time)
+}
+
+/** Null for a layer without a matte, or whose matte doesn't show at this time. */
+function matteState({ states }: FrameJob, { state, comp, time }: LayerJob): LayerState | null {
+  const layer = matteAt(state, comp, time)
+  const known = layer && states.get(layerKey(state, layer.id))
+  if (!layer || known) return known ?? null
   // A visible composition may have given way to its layers, and has to be drawn as a whole here.
   const { spliced } = state
   const owner = spliced?.comp ?? comp
-  const layer = findLayer(owner, matteId)
-  if (!layer || !isContinuousRasterPrecomp(layer, owner) || !isLayerDrawn(layer, owner)) return null
+  if (!isContinuousRasterPrecomp(layer, owner) || !isLayerDrawn(layer, owner)) return null
   if (!isLayerActiveAt(layer, spliced ? spliced.remap(time) : time)) return null
   return reEval({ ...state, layer, isMatteSource: true }, comp, time)
 }
 
 /** What the layer's matte is drawn from, as `lookOf` says it of a layer; null if that can't be said. */
 export function lookOfMatte(engine: EngineContext, frameJob: FrameJob, job: LayerJob): unknown[] | null {
-  const { state, comp, time } = job
-  const source = state.layer.matteLayerId ? matteState(frameJob, job, state.layer.matteLayerId) : null
+  const { comp, time } = job
+  const source = matteState(frameJob, job)
   if (!source) return []
   const matte = { state: source, comp, time }
   const look = lookOf(engine, matte, matteRoute(engine, matte, frameJob))

@@ -1,10 +1,9 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
 import { applyAffine2D, IDENTITY_AFFINE, invertLayerMatrix } from '../../../document/geometry/affine-2d.ts'
+import { activeLayerOf } from '../../../document/evaluation/cut-pieces.ts'
 import { boundsAround, intersectBounds, mapBounds, rectOfBounds } from '../../../document/geometry/bounds.ts'
-import { isLayerActiveAt } from '../../../document/geometry/draw-rules.ts'
 import { compCameraView } from '../../../document/layers/layer-matrices.ts'
 import { evaluateLayerRenderState } from '../../../document/layers/layer-render-state.ts'
-import { findLayer } from '../../../document/records/layer-lookup.ts'
 import { isPictureLayer } from '../../../document/records/three-d-switch.ts'
 import type { Rect } from '../../../document/records/value-types.ts'
 import { type LayerJob, type LayerState, ownOpacity } from '../../content/raster/layer-job.ts'
@@ -64,9 +63,8 @@ function* renderMap(
 function mapJob({ scope }: EngineContext, layerId: string, { state, comp, time }: LayerJob): LayerJob | null {
   const { spliced } = state
   if (layerId === '' || layerId === state.layer.id || scope.mapLayerIds.includes(layerId)) return null
-  const layer = findLayer(spliced?.comp ?? comp, layerId)
+  const layer = activeLayerOf(spliced?.comp ?? comp, layerId, spliced ? spliced.remap(time) : time)
   if (!layer || !isPictureLayer(layer)) return null
-  if (!isLayerActiveAt(layer, spliced ? spliced.remap(time) : time)) return null
   // Evaluated through the group of the requesting layer, which knows where and when it is shown.
   const map = spliced
     ? reEval({ ...state, layer, isMatteSource: false }, comp, time)

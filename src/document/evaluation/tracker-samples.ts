@@ -1,3 +1,4 @@
+import { lastIndexAtOrBefore } from '../../base/ascending-values.ts'
 import type { Affine2D } from '../records/geometry-types.ts'
 import type { Layer } from '../records/layer-types.ts'
 import { isLayerTrackPointPath, trackerForPath, videoTrackingOf } from '../records/property-paths.ts'
@@ -93,24 +94,22 @@ function pointOf({ x, y }: TrackSample | Vec2): Vec2 {
   return { x, y }
 }
 
-/** Where the tracker is, between frames too. Where it was lost, it stays where it was last seen. */
-export function interpolatedTrackerPosition(
-  tracker: Tracker,
-  frame: number,
-  okFrames: readonly number[] = okTrackedFrames(tracker),
-): Vec2 {
+/**
+ * Where the tracker is, between frames too. Where it was lost, as behind a passing hand, it goes on evenly to where it is
+ * found again; before and after its whole track it stays where that begins and ends.
+ */
+export function interpolatedTrackerPosition(tracker: Tracker, frame: number): Vec2 {
+  const frames = okTrackedFrames(tracker)
+  if (frames.length === 0) return pointOf(tracker.point)
+  const index = lastIndexAtOrBefore(frames, frame)
+  const from = frames[index]!
+  const to = frames[index + 1]
   const samples = smoothedTrackerSamples(tracker)
-  const floor = Math.floor(frame)
-  const a = samples[floor]
-  const b = samples[Math.ceil(frame)]
-  if (a?.ok && b?.ok) {
-    const fraction = frame - floor
-    return { x: a.x + (b.x - a.x) * fraction, y: a.y + (b.y - a.y) * fraction }
-  }
-  if (a?.ok) return pointOf(a)
-  if (b?.ok) return pointOf(b)
-  const held = okFrames.findLast((each) => each <= frame) ?? okFrames[0]
-  return pointOf((held !== undefined && samples[held]) || tracker.point)
+  const a = samples[from]!
+  if (to === undefined || frame <= from) return pointOf(a)
+  const b = samples[to]!
+  const fraction = (frame - from) / (to - from)
+  return { x: a.x + (b.x - a.x) * fraction, y: a.y + (b.y - a.y) * fraction }
 }
 
 export function trackerPositionAtFrame(tracker: Tracker, frame: number): Vec2 {

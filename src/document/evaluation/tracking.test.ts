@@ -79,6 +79,18 @@ describe('tracked points', () => {
     expect(interpolatedTrackerPosition(tracker('a', [{ x: 1, y: 2, ok: false }]), 0)).toEqual({ x: -5, y: -5 })
   })
 
+  it('go on to where the tracker is found again after something has passed before it', () => {
+    const covered = tracker('a', [
+      { x: 0, y: 10 },
+      { x: 90, y: 90, ok: false },
+      { x: 90, y: 90, ok: false },
+      { x: 30, y: 40 },
+    ])
+    const positions = [0, 0.5, 1, 2, 2.5, 3].map((frame) => interpolatedTrackerPosition(covered, frame))
+    expect(positions.map(({ x }) => Math.round(x))).toEqual([0, 5, 10, 20, 25, 30])
+    expect(positions[2]!.y).toBeCloseTo(20, 9)
+  })
+
   it('are smoothed, except at the ends of a run and where they were placed by hand', () => {
     const jumpy = tracker(
       'a',

@@ -73,7 +73,6 @@ const CONTROL_HELP: Readonly<Partial<Record<ModifierKind, Texts>>> = {
     'zero padding digits': 'Shorter numbers get zeros in front.',
   },
   audio: {
-    additive: 'Adds the sound to the value instead of replacing it.',
     'audio source layer': 'The layer whose sound drives the value.',
   },
 }

@@ -8,7 +8,7 @@ import type { EditorStoreState } from '../state/editor-store-types.ts'
 import { findComp } from '../state/document-lookups.ts'
 import { editorStore } from '../state/editor-store.ts'
 import { keepPlacesInAsset } from '../state/layers/picture-size.ts'
-import { isTooShortForLayers } from '../state/layers/source-range.ts'
+import { lengthWithMedia } from '../state/layers/source-range.ts'
 import { ExportJobs } from './export-jobs.ts'
 import { isAssetMediaLinked, readAssetMedia } from '../../media/asset-store/asset-media.ts'
 import { hasFoundFrames, lackingFramesText } from '../../media/asset-store/disk-sequence.ts'
@@ -101,8 +101,8 @@ export async function refreshChangedMedia(): Promise<void> {
 }
 
 function withoutCuttingClips(asset: Asset, change: AssetMediaChange): AssetMediaChange {
-  const { duration, ...others } = change
-  return isTooShortForLayers(editorStore.getState().project, asset, duration) ? others : change
+  const duration = lengthWithMedia(editorStore.getState().project, asset, change.duration)
+  return duration === change.duration ? change : { ...change, duration }
 }
 
 /** Writes what is new about an asset's media into its record. Layers go on showing them in their place. */

@@ -59,8 +59,8 @@ it('leaves layers as they are when a film comes that is too short for them, unti
     state().project.assets[0]?.duration,
   ])
   expect(lengths).toEqual([
-    [false, 8],
-    [false, 8],
+    [false, 5],
+    [false, 5],
     [true, 5],
     [true, 12],
   ])

@@ -8,7 +8,7 @@ import { keepFormulaNames } from '../layers/formula-names.ts'
 import { folderAncestors, MAX_FOLDER_DEPTH } from '../layers/folders.ts'
 import { changeKeepingParticleLives } from '../layers/particle-lives.ts'
 import { keepPlacesInAsset } from '../layers/picture-size.ts'
-import { clampProjectLayersToSources, isTooShortForLayers, layerAssetId } from '../layers/source-range.ts'
+import { clampProjectLayersToSources, layerAssetId, lengthWithMedia } from '../layers/source-range.ts'
 import { clampName, nameWithSource, uniqueName } from '../names.ts'
 import { getState } from '../store-state.ts'
 import { copyRecord, plainRecord } from '../working-copy.ts'
@@ -16,7 +16,7 @@ import { copyRecord, plainRecord } from '../working-copy.ts'
 interface ProjectRecordActions {
   addAsset: (asset: Asset) => void
   renameAsset: (assetId: string, name: string) => void
-  /** Answers false when the new media are too short for the layers: these and the asset keep their length. */
+  /** Answers false when the new media are too short for the layers. These stay, and the asset is as long as they need. */
   replaceAsset: (assetId: string, patch: Partial<Omit<Asset, 'id'>>) => boolean
   /** Answers the folder's id, or "" when there is no such parent or it lies too deep. */
   createFolder: (name?: string, parentId?: string | null) => string
@@ -87,10 +87,11 @@ function replaceAsset(assetId: string, patch: Partial<Omit<Asset, 'id'>>): boole
   const asset = present.assets.find(({ id }) => id === assetId)
   if (!asset) return true
   const { name, duration, width, height } = asset
-  const isTooShort = isTooShortForLayers(present, asset, patch.duration)
+  const length = lengthWithMedia(present, asset, patch.duration)
+  const isTooShort = length !== patch.duration
   changeDocument(({ project }) => {
     const current = project.assets.find(({ id }) => id === assetId)!
-    Object.assign(current, copyRecord(patch), isTooShort && { duration })
+    Object.assign(current, copyRecord(patch), isTooShort && { duration: length })
     if (current.name !== name) nameLayersAfter(current, name, project.compositions)
     keepPlacesInAsset(project, assetId, { width, height })
     if (current.duration !== duration) clampProjectLayersToSources(project)

@@ -87,18 +87,19 @@ export function clampProjectLayersToSources(project: Project): boolean {
 }
 
 /**
- * Whether media of another length would end before the layers that show them. An asset keeps its length then: a film that
- * is half written or the wrong one would cut all its layers, for good.
+ * The length that an asset gets with other media: theirs, but at least as much as layers show of it. A film that is half
+ * written or the wrong one would cut all these, for good.
  */
-export function isTooShortForLayers(project: Project, asset: Asset, duration: number | undefined): boolean {
-  if (duration === undefined || duration >= (asset.duration ?? 0)) return false
+export function lengthWithMedia(project: Project, asset: Asset, duration: number | undefined): number | undefined {
+  if (duration === undefined || duration >= (asset.duration ?? 0)) return duration
   const assets = project.assets.map((other) => (other.id === asset.id ? { ...other, duration } : other))
-  return project.compositions.some(({ layers }) =>
-    layers.some((layer) => {
+  const shown = project.compositions.flatMap(({ layers }) =>
+    layers.map((layer) => {
       const range = layerAssetId(layer) === asset.id ? layerSourceRange(layer, { ...project, assets }) : null
-      return range !== null && layer.outPoint > range.end
+      return range && layer.outPoint > range.end ? layer.outPoint - range.start : 0
     }),
   )
+  return Math.max(duration, ...shown)
 }
 
 export function isAssetInUse({ compositions }: Project, assetId: string): boolean {

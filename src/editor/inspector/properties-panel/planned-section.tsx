@@ -33,7 +33,13 @@ export function PlannedSection({ layerId, plan }: { layerId: string; plan: Secti
       {...expansion}
       {...pinned}
     >
-      <OnScreenArea inert={switches?.isInert} aria-disabled={switches?.isInert || undefined} className={styles.rows}>
+      <OnScreenArea
+        inert={switches?.isInert}
+        aria-disabled={switches?.isInert || undefined}
+        className={styles.rows}
+        // What is edited here is the layer: keys go on acting on what is selected.
+        data-scope-neutral=""
+      >
         <SpecialRows layerId={layerId} names={special} />
         <Rows layerId={layerId} rows={rows} />
         <SpecialRows layerId={layerId} names={specialBelow} />

@@ -6,6 +6,7 @@ import { installEffectCatalogue } from '../../../render/effects/catalogue/builti
 import { ContextMenu } from '../../kit/context-menu/context-menu.tsx'
 import { mount, mouse, unmount } from '../../kit/testing/browser-input.ts'
 import { editorStore } from '../../state/editor-store.ts'
+import { getSelectionScope, installScopeTracker, setSelectionScope } from '../../state/selection-scope.ts'
 import { actions, layerNamed, openTestComp, testLayer } from '../../state/testing/test-store.ts'
 import { PropertiesPanel } from './properties-panel.tsx'
 
@@ -48,6 +49,16 @@ it('shows the layer that was selected last', () => {
   actions.selectLayers(['plain', 'box'])
   show()
   expect(sections()).toEqual(['Transform', 'Rectangle', 'Glow', 'Exposure', 'Gaussian Blur'])
+})
+
+it('leaves it to the effects alone to take the keys from the selected layers', async () => {
+  installScopeTracker()
+  setSelectionScope('layers')
+  show()
+  await userEvent.click(named('Enable animation for Opacity'))
+  expect(getSelectionScope()).toBe('layers')
+  await userEvent.click(header(0))
+  expect(getSelectionScope()).toBe('effects')
 })
 
 it('brings a new effect into view', async () => {

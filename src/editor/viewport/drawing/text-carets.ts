@@ -68,6 +68,12 @@ export class TextCarets {
     return this.#map.rawLength
   }
 
+  /** Whether words lie in lines that find no room in the text's box, and aren't drawn. */
+  get hasHiddenWords(): boolean {
+    const { lines } = this.#geometry.layout
+    return lines.some(({ text }, index) => this.#geometry.isHidden(index) && text.trim() !== '')
+  }
+
   /** The caret nearest to a point of the composition; null where the layer can't be seen. */
   indexAt(point: Vec2): number | null {
     const shown = this.#shownIndexAt(point)

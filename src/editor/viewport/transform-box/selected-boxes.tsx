@@ -1,4 +1,4 @@
-import { useMemo, useSyncExternalStore } from 'react'
+import { Fragment, useMemo, useSyncExternalStore } from 'react'
 import type { LayerBox } from '../../../document/layers/layer-bounds.ts'
 import { isLayerLockedInComp } from '../../../document/records/solo-and-lock.ts'
 import { fontRegistryVersion, subscribeFontRegistry } from '../../../render/content/fonts/font-registry.ts'
@@ -11,6 +11,7 @@ import { CornerBrackets } from '../corner-brackets.tsx'
 import { useIsPointerDragging } from '../drawing/use-is-pointer-dragging.ts'
 import { useActiveComp } from '../use-active-comp.ts'
 import { BoxDrawing, ManyBoxes } from './box-drawing.tsx'
+import { HiddenWordsMark } from './hidden-words-mark.tsx'
 import { findBoxes } from './shown-boxes.ts'
 
 /** Boxes of layers as they are at the playhead; they follow every change of the composition. */
@@ -63,14 +64,16 @@ export function SelectedBoxes({ scale, isDragging, tool, isGizmoDragged, gizmoLa
     ))
   }
   return boxes.map((box) => (
-    <BoxDrawing
-      key={box.layer.id}
-      box={box}
-      color={layerLabelColor(box.layer, labelColors)}
-      scale={scale}
-      hasHandles={tool === 'select' && !isGizmoDragged && !isLayerLockedInComp(box.layer, comp)}
-      anchor={hasTool && !isGizmoDragged && box.layer.id !== gizmoLayerId ? tool : null}
-    />
+    <Fragment key={box.layer.id}>
+      <BoxDrawing
+        box={box}
+        color={layerLabelColor(box.layer, labelColors)}
+        scale={scale}
+        hasHandles={tool === 'select' && !isGizmoDragged && !isLayerLockedInComp(box.layer, comp)}
+        anchor={hasTool && !isGizmoDragged && box.layer.id !== gizmoLayerId ? tool : null}
+      />
+      {box.layer.type === 'text' && <HiddenWordsMark box={box} scale={scale} />}
+    </Fragment>
   ))
 }
 

@@ -2,6 +2,7 @@ import type { PointerEvent } from 'react'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { isLayerLockedInComp } from '../../../document/records/solo-and-lock.ts'
 import { useEditor } from '../../kit/use-editor.ts'
+import { HiddenWordsMark } from '../transform-box/hidden-words-mark.tsx'
 import { useBoxes } from '../transform-box/selected-boxes.tsx'
 import { BOX_HANDLES, type BoxHandle, handlePoint } from '../transform-box/shown-boxes.ts'
 import { useActiveComp } from '../use-active-comp.ts'
@@ -57,6 +58,7 @@ export function TextBoxes({ scale, onPress }: TextBoxesProps) {
             )
           )
         })}
+        <HiddenWordsMark box={box} scale={scale} />
       </g>
     )
   })

@@ -62,6 +62,12 @@ const isStepped = (scene: Scene) =>
 
 const frameOf = (scene: Scene) => ({ comp: scene[0], compositions: scene, assets, time: TIME })
 
+async function inAnotherSize(scene: Scene, scale: number): Promise<number> {
+  if (isStepped(scene)) return 0
+  const scaled = await draw({ ...frameOf(scene), width: SCENE_SIZE.width * scale })
+  return differentPixels(partsOf(await draw(frameOf(scene))), partsOf(scaled), 40)
+}
+
 const COMPARISONS: Readonly<Record<string, (scene: Scene) => Promise<number>>> = {
   'without shortcuts': async (scene) =>
     differentPixels(await draw(frameOf(scene)), await draw(frameOf(scene), 'withoutShortcuts'), 6),
@@ -80,11 +86,8 @@ const COMPARISONS: Readonly<Record<string, (scene: Scene) => Promise<number>>> =
   // Single pixels may fall on the other side of a hard step.
   'in the middle of a larger picture': async (scene) =>
     Math.max(0, differentPixels(await draw(frameOf(scene)), await draw(frameOf(scene), 'withRoom'), 12) - 20),
-  'at half the resolution': async (scene) => {
-    if (isStepped(scene)) return 0
-    const half = await draw({ ...frameOf(scene), width: SCENE_SIZE.width / 2 })
-    return differentPixels(partsOf(await draw(frameOf(scene))), partsOf(half), 40)
-  },
+  'at half the resolution': (scene) => inAnotherSize(scene, 1 / 2),
+  'at twice the resolution': (scene) => inAnotherSize(scene, 2),
 }
 
 /** What is left of the scene where it looks different, for each comparison. */

@@ -52,8 +52,9 @@ function fakeSources(
   const shown = new Map<string, { frame: number; stamp: number; canvas: DrawableSource }>()
   let stamp = 0
   return {
-    async seekExact(key, _url, time) {
+    async seekExact(key, _url, time, _sequence, flow) {
       await new Promise((resolve) => setTimeout(resolve))
+      if (flow?.enabled && flow.resolution! > 1) throw new RangeError('Films have no more than their own pixels.')
       if (missing.has(key) || damaged.has(key)) return null
       const frame = Math.floor(time * 25 + 1e-6)
       if (shown.get(key)?.frame !== frame) {

@@ -47,7 +47,8 @@ export function createFrameTrials(): (frame: TrialFrame, way?: DrawingWay) => Pr
 
   async function drawOnce({ comp, time, width = comp.width, compositions = [comp], assets = [] }: TrialFrame) {
     const document = reachableDocument(comp, compositions, assets)
-    setUpFrame(engine, { comp, document, width, mode: 'export', isColorManaged: false })
+    const height = (width * comp.height) / comp.width
+    setUpFrame(engine, { comp, document, width, height, mode: 'export', isColorManaged: false })
     for (const part of parts) part.beginFrame?.()
     try {
       await engine.parts.videos.seek(comp, time, { flowCacheOnly: false })

@@ -167,7 +167,8 @@ export function frameSteps(
   { compositions = [comp], time = 0 }: { compositions?: readonly Composition[]; time?: number } = {},
 ): Steps<RenderTarget> {
   const document = reachableDocument(comp, compositions, [])
-  setUpFrame(engine, { comp, document, width: comp.width, mode: 'scrub', isColorManaged: false })
+  const { width, height } = comp
+  setUpFrame(engine, { comp, document, width, height, mode: 'scrub', isColorManaged: false })
   return evaluatedIn({ compositions, assets: [] }, engine.parts.compositing.composite(comp, time))
 }
 

@@ -37,6 +37,7 @@ export function createEngineContext(gl: WebGL2RenderingContext): EngineContext {
     targets: new ScratchTargets(gl),
     frame: {
       mode: 'scrub',
+      isEnlarged: false,
       assets: new Map(),
       compositions: new Map(),
       sharedIds: new Set(),
@@ -62,6 +63,7 @@ interface FrameSetup {
   document: ReachableDocument
   /** Of the surface that the frame is for. */
   width: number
+  height: number
   /** What is drawn, if that isn't the composition's own frame. */
   region?: Rect | undefined
   mode: RenderMode
@@ -70,16 +72,19 @@ interface FrameSetup {
 
 /** Prepares the context for a frame: what holds for all of it, and where drawing begins. */
 export function setUpFrame(engine: EngineContext, setup: FrameSetup): void {
-  const { comp, document, width, mode, isColorManaged, region } = setup
+  const { comp, document, width, height, mode, isColorManaged, region } = setup
   const { assets, compositions, sharedIds } = document
   const isFloat = isColorManaged || document.hasExr
   if (isFloat) requireFloatTargets(engine.gl)
   engine.targets.format = isFloat ? 'rgba32f' : 'rgba8'
-  engine.frame = { mode, isColorManaged, isFloat, assets, compositions, sharedIds }
   engine.frameIncomplete = false
   engine.lackingMedia = []
   const size = region ? { width: region.w, height: region.h } : comp
-  const resScale = Math.min(1, Math.max(region ? 0 : 0.01, width / size.width))
+  // Previews are drawn no finer than the composition, for their speed.
+  const finest = mode === 'export' ? Math.max(1, height / size.height) : 1
+  const resScale = Math.min(finest, Math.max(region ? 0 : 0.01, width / size.width))
+  const isEnlarged = resScale > 1
+  engine.frame = { mode, isEnlarged, isColorManaged, isFloat, assets, compositions, sharedIds }
   const padOffset = region ? { x: -region.x * resScale, y: -region.y * resScale } : null
   engine.scope = { ...NO_SCOPE, ...scaledSize(size, resScale), resScale, padOffset, openCompositions: [comp.id] }
 }

@@ -17,6 +17,8 @@ interface FrameInputs {
   compositions: ReadonlyMap<string, Composition>
   /** Of the compositions that several layers show. */
   sharedIds: ReadonlySet<string>
+  /** It has more pixels than its composition. */
+  isEnlarged: boolean
   /** Buffers hold floats in the working colour space. */
   isColorManaged: boolean
   /** Buffers hold floats. */

@@ -23,6 +23,11 @@ function needsGamma(engine: EngineContext, isLinear: boolean | undefined): boole
   return Boolean(isLinear) && !engine.frame.isColorManaged
 }
 
+/** Whether vector art is painted in the size in which it is seen. */
+function isRepainted({ frame }: EngineContext, { layer }: LayerState, asset: Asset | undefined): boolean {
+  return Boolean(asset?.vector && (layer.continuousRaster || frame.isEnlarged))
+}
+
 /** The picture of an image layer; asking for it begins to load it. */
 export function imageOf(engine: EngineContext, state: LayerState): Loadable<ImageRaster> {
   const asset = assetOf(engine, state)
@@ -30,7 +35,7 @@ export function imageOf(engine: EngineContext, state: LayerState): Loadable<Imag
   const image = engine.parts.images.get({
     assetId: asset.id,
     url: asset.objectUrl,
-    isHighResolution: Boolean(asset.vector && state.layer.continuousRaster),
+    isHighResolution: isRepainted(engine, state, asset),
     isExr: asset.hdr?.format === 'exr',
     onReady: () => engine.onSourceReady?.(),
   })
@@ -43,7 +48,7 @@ export function imageLayerDrawing(engine: EngineContext, job: LayerJob): Drawing
   const image = readyRaster(engine, imageOf(engine, state))
   if (!image) return null
   const asset = assetOf(engine, state)
-  const sharper = asset?.vector && state.layer.continuousRaster ? enlargedVector(engine, job, asset, image) : null
+  const sharper = asset && isRepainted(engine, state, asset) ? enlargedVector(engine, job, asset, image) : null
   if (sharper) return contentDrawing(engine, job, sharper)
   const isNearest = !asset?.vector && state.layer.rasterize === false
   const { width, height } = image

@@ -123,7 +123,8 @@ export class RenderEngine {
     const { mode = 'scrub', target, region } = job
     const draw = () => {
       context.parts.images.keepOnly(reachable.assets)
-      setUpFrame(context, { comp, document: reachable, width: target.width, region, mode, isColorManaged })
+      const { width, height } = target
+      setUpFrame(context, { comp, document: reachable, width, height, region, mode, isColorManaged })
       this.#warming.begin(reachable.effectIds, context.frame.isFloat)
       return this.#drawFrame(job, compositions, async () => {
         await context.parts.videos.seek(comp, time, { flowCacheOnly }, signal)

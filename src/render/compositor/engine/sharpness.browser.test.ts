@@ -251,3 +251,15 @@ it('a photo that grows past the size from which it is read in more detail stays 
   }
   expect(contrasts[1]! / contrasts[0]!).toBeCloseTo(1, 1)
 })
+
+it('a picture that is rendered larger than its composition is painted in its own pixels, nested layers too', async () => {
+  const inner = scene(160, 80, [title, star])
+  const layer = nested(size, inner)
+  const comp = scene(160, 80, [layer])
+  const draw = createFrameTrials()
+  const render = await draw({ comp, compositions: [comp, inner], time: 0, width: 320 })
+  const enlarged = (each: Layer) =>
+    transformed(each, { scale: staticProperty({ x: 200, y: 200 }), position: staticProperty({ x: 160, y: 80 }) })
+  const large = scene(320, 160, [title, star].map(enlarged))
+  expect(differentPixels(render, await draw({ comp: large, time: 0 }), 8)).toBe(0)
+})

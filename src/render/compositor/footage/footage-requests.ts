@@ -23,18 +23,20 @@ export function footageRequests(
   flowCacheOnly: boolean,
 ): Map<string, FootageRequest[]> {
   const requests = new Map<string, FootageRequest>()
+  // Film has no more to follow than its own pixels.
+  const resolution = Math.min(1, scope.resScale)
   for (const use of uses) {
     const asset = frame.assets.get(use.assetId)
     if (!asset?.objectUrl) continue
     const { isEnabled, engine, motionBlur } = use.flow
-    const flowKey = isEnabled ? `${engine} ${frame.mode} ${scope.resScale} ${JSON.stringify(motionBlur)}` : ''
+    const flowKey = isEnabled ? `${engine} ${frame.mode} ${resolution} ${JSON.stringify(motionBlur)}` : ''
     const position = [asset.id, asset.objectUrl, asset.sequence?.fps ?? '', timeKey(use.mediaTime), flowKey].join(' ')
     const known = requests.get(position)
     if (known) known.uses.push(use)
     else {
       const flow: FrameFlowOptions = {
         enabled: isEnabled,
-        resolution: scope.resScale,
+        resolution,
         engine,
         ...(motionBlur && { motionBlur }),
         mode: frame.mode,

@@ -1,5 +1,5 @@
 import { beforeEach, expect, it } from 'vitest'
-import { staticProperty } from '../../../document/layers/layer-factory.ts'
+import { newOpticalFlow, staticProperty } from '../../../document/layers/layer-factory.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import { film, type FakeFilms, filmAsset, installFakeFilms } from '../../testing/film-bench.ts'
 import { effect } from '../../testing/layer-effects.ts'
@@ -44,6 +44,15 @@ it('a film shows the frame of each time, and is decoded only for a new one', asy
   expect(await redsAt(comp, 0.9)).toEqual(Array(8).fill(0))
   expect(films.decoded).toEqual(['film 55'])
   expect(engine.frameIncomplete).toBe(false)
+})
+
+it('a film with new frames between its own is part of a render that is larger than the composition', async () => {
+  const opticalFlow = { ...newOpticalFlow(), enabled: staticProperty(1) }
+  const comp = scene(8, 8, [film(size, 'film', { video: { opticalFlow } })])
+  const surface = passBench().target(16, 16)
+  await engine.render({ comp, time: 1, assets, target: { fbo: surface.fbo, width: 16, height: 16 }, mode: 'export' })
+  expect(bytesAt(passBench().read(surface), 8, 8)[0]).toBe(25)
+  surface.delete()
 })
 
 it('copies of a composition show its film each at a time of its own', async () => {

@@ -2,6 +2,7 @@ import { expect, it } from 'vitest'
 import { staticProperty } from '../../../document/layers/layer-factory.ts'
 import type { Asset } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
+import { createFrameTrials } from '../../testing/frame-trials.ts'
 import { passBench, type Picture, pixelAt } from '../../testing/pass-bench.ts'
 import { centered, ramp, renderScene, scene, sharedEngine, transformed } from '../../testing/scene-bench.ts'
 
@@ -42,4 +43,12 @@ it('a map that is drawn anew at every size keeps its borders sharp while it is z
   // With motion blur, a frame shows it in several sizes.
   const zoom = ramp({ x: 100, y: 100 }, { x: 3000, y: 3000 }, 2)
   await drawWhole({ ...transformed(layer, { scale: zoom }), motionBlur: true }, assets)
+})
+
+it('drawings are painted anew for a render that is larger than the composition', async () => {
+  const comp = scene(frame.width, frame.height, [centered('image', frame, { assetId: 'map' })])
+  const picture = await createFrameTrials()({ comp, assets: [map()], time: 1, width: 2 * frame.width })
+  const row = Array.from({ length: picture.width }, (_, x) => pixelAt(picture, x, frame.height)[3]!)
+  // Of a picture that is only enlarged, every other pixel would be a quarter or three.
+  expect(row.filter((alpha) => alpha > 0.2 && alpha < 0.8)).toEqual([])
 })

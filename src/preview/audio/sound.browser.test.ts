@@ -12,6 +12,7 @@ import { installAudioAnalysis, setAudioDecoder } from '../../sound/audio-analysi
 import { PreviewAudioEngine, readMasterPeaks } from './audio-engine.ts'
 import { ensureAudioProcessors } from './audio-processors.ts'
 import { collectAudioVoices } from './audio-voices.ts'
+import { BufferVoices } from './buffer-voices.ts'
 import { ElementVoices } from './element-voices.ts'
 import { mixdownCompositionAudio } from './mixdown.ts'
 import { VoiceStrip } from './voice-strip.ts'
@@ -426,6 +427,22 @@ describe('rendered samples', () => {
     strip.update({ ...collectAudioVoices(project, comp, 0)[0]!, volumeDb: -40 })
     const samples = (await graph.startRendering()).getChannelData(0)
     expect(largestGap(samples, new Float32Array(RATE).fill(0.005))).toBeLessThan(1e-4)
+  })
+
+  it('of a voice that ends in the preview fade out instead of ending with a click', async () => {
+    const { project, comp } = createFilm('blob:x', (film) => [audioLayer(film)])
+    const graph = new OfflineAudioContext(1, RATE / 2, RATE)
+    const buffer = new AudioBuffer({ length: RATE, sampleRate: RATE })
+    buffer.getChannelData(0).fill(0.3)
+    const voices = new BufferVoices({ graph, limiter: graph.destination }, 1)
+    voices.sync(collectAudioVoices(project, comp, 0)[0]!, buffer, { speed: 1, tolerance: 0.1, secondsLeft: 9 })
+    void graph.suspend(0.25).then(() => {
+      voices.endExcept(new Set())
+      return graph.resume()
+    })
+    const samples = (await graph.startRendering()).getChannelData(0)
+    expect([samples[RATE * 0.2], samples[RATE * 0.3]]).toEqual([expect.closeTo(0.3), 0])
+    expect(largestGap(samples.subarray(1), samples)).toBeLessThan(0.005)
   })
 })
 

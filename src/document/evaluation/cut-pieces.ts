@@ -5,10 +5,13 @@ import type { Layer } from '../records/layer-types.ts'
 import { videoTrackers } from '../records/property-paths.ts'
 import { mediumOf } from '../records/value-predicates.ts'
 
-/** Whether both were one layer before a cut, and still have its medium. */
+/**
+ * Whether both were one layer before a cut. One may show another medium by now, such as a new take of a sentence, but not
+ * a composition that took its place.
+ */
 function isPieceOf(other: Layer, layer: Layer): boolean {
   const isCutOff = layer.cutGroup !== undefined && other.cutGroup === layer.cutGroup
-  return isCutOff && mediumOf(other)?.assetId === mediumOf(layer)?.assetId
+  return isCutOff && !mediumOf(other) === !mediumOf(layer)
 }
 
 /** A layer and all that was cut from the same one. */

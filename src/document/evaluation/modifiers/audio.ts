@@ -33,14 +33,14 @@ export function applyAudioLevel(
   context: EvaluationContext,
   evaluate: Evaluate,
 ): PropertyValue {
-  const { comp, assets } = context
+  const { comp } = context
   const named = findLayer(comp, modifier.layerId)
-  const asset = named && assets?.find(({ id }) => id === mediumOf(named)?.assetId)
-  if (!comp || !asset) return value
-  const sourceOf = (layer: Layer) => audioSourceOf(layer, asset, context, evaluate)
+  if (!comp || !named) return value
+  const sourcesOf = (layers: readonly Layer[]) =>
+    layers.flatMap((layer) => audioSourceOf(layer, context, evaluate) ?? [])
   const level = modifier.additive
-    ? accumulatedLevel(t, modifier, piecesOf(named, comp.layers).map(sourceOf), startOf(named, context), comp)
-    : levelNow(t, modifier, sourceOf(activePieceOf(named, comp.layers, t)))
+    ? accumulatedLevel(t, modifier, sourcesOf(piecesOf(named, comp.layers)), startOf(named, context), comp)
+    : levelNow(t, modifier, sourcesOf([activePieceOf(named, comp.layers, t)]))
   return level === SILENCE ? value : addAmounts(value, modifier.axis, level.x, level.y, level.z)
 }
 
@@ -57,8 +57,12 @@ function evaluateSetting(setting: AnimatedProperty<number>, t: number, context: 
   }
 }
 
-function audioSourceOf(layer: Layer, asset: Asset, context: EvaluationContext, evaluate: Evaluate): AudioSource {
-  const { timeRemap, startTime } = mediumOf(layer)!
+/** Null for a layer without a medium, or with one that is gone. */
+function audioSourceOf(layer: Layer, context: EvaluationContext, evaluate: Evaluate): AudioSource | null {
+  const medium = mediumOf(layer)
+  const asset = medium && context.assets?.find(({ id }) => id === medium.assetId)
+  if (!asset) return null
+  const { timeRemap, startTime } = medium
   const around = { ...context, targetLayer: layer, targetPath: `props.${layer.type}.timeRemap` }
   const evaluateOnce: Evaluate = (setting, t, of) => evaluateSetting(setting, t, of, evaluate)
   return {
@@ -97,6 +101,17 @@ function isAnalysed(modifier: AudioModifier, { asset }: AudioSource): boolean {
   return isReady
 }
 
+/** Also asks for the levels, as no piece may be heard at the start. */
+function areAnalysed(modifier: AudioModifier, pieces: readonly AudioSource[]): boolean {
+  const [low, high] = bandOf(modifier)
+  const byMedium = new Map(pieces.map((piece) => [piece.asset.id, piece]))
+  const answers = Array.from(byMedium.values(), (piece) => {
+    evaluationHooks.audio?.averagedBandLevel(piece.asset.id, piece.asset.objectUrl, low, high, 0, 0)
+    return isAnalysed(modifier, piece)
+  })
+  return !answers.includes(false)
+}
+
 function levelVector(level: number, t: number, { axis, multiplier, multiplierY, multiplierZ }: AudioModifier): Vec3 {
   if (level === 0) return SILENCE
   const factor = settingAt(multiplier, t)
@@ -108,8 +123,8 @@ function levelVector(level: number, t: number, { axis, multiplier, multiplierY, 
   }
 }
 
-function levelNow(t: number, modifier: AudioModifier, source: AudioSource): Vec3 {
-  if (!isLayerActiveAt(source.layer, t)) return SILENCE
+function levelNow(t: number, modifier: AudioModifier, [source]: readonly AudioSource[]): Vec3 {
+  if (!source || !isLayerActiveAt(source.layer, t)) return SILENCE
   const level = audioLevelAt(t, modifier, source)
   isAnalysed(modifier, source)
   return levelVector(level, t, modifier)
@@ -164,9 +179,7 @@ function accumulatedLevel(
   const end = Math.min(t, Math.max(...pieces.map(({ layer }) => layer.outPoint)))
   if (end <= start) return SILENCE
   const pieceAt = (time: number) => pieces.find(({ layer }) => isLayerActiveAt(layer, time))
-  const first = pieceAt(start) ?? pieces[0]!
-  audioLevelAt(start, modifier, first)
-  if (!isAnalysed(modifier, first)) {
+  if (!areAnalysed(modifier, pieces)) {
     runningSums.delete(modifier)
     return SILENCE
   }

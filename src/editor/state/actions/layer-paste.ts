@@ -110,6 +110,15 @@ function moveOntoFrames(layer: Layer, formerFps: number, fps: number) {
   layer.outPoint = Math.max(layer.inPoint + 1 / fps, roundToFrame(layer.outPoint, fps))
 }
 
+/** A piece that was taken out to be put in elsewhere is followed there, too, by those who follow the other pieces. */
+function rejoinPieces(copies: readonly Layer[], sources: readonly Layer[], present: readonly Layer[]) {
+  const groups = new Set(present.map(({ cutGroup }) => cutGroup))
+  const ids = new Set(present.map(({ id }) => id))
+  sources.forEach(({ id, cutGroup }, index) => {
+    if (cutGroup && groups.has(cutGroup) && !ids.has(id)) copies[index]!.cutGroup = cutGroup
+  })
+}
+
 /** Of layers that were copied late in a long composition, a short one would show nothing. */
 function bringBeforeEnd(layers: readonly Layer[], { duration, fps }: Composition, time: number) {
   const start = Math.min(...layers.filter((layer) => !isCameraLayer(layer)).map(({ inPoint }) => inPoint))
@@ -129,6 +138,7 @@ function pasteLayers(): readonly Layer[] {
     if (!comp || !before || sources.length === 0) return
     const time = copied.comp.id === comp.id ? draft.currentTime : restoredCompTime(draft, copied.comp)
     const { layers, newIds } = copyLayersAsNew(withoutFormerParents(sources, copied.comp, before.layers, time))
+    rejoinPieces(layers, sources, before.layers)
     const presentIds = new Set([...before.layers, ...layers].map(({ id }) => id))
     const formerIds = copied.comp.layers.map(({ id }) => id)
     const names = before.layers.map(({ name }) => name)

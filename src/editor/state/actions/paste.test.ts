@@ -56,6 +56,18 @@ describe('pasted layers', () => {
     actions.pasteLayers()
     expect(layerNamed('c 3').parentId).toBeNull()
   })
+
+  it('belong to the pieces that they were cut from when they were moved, but not as copies', () => {
+    openTestComp([testLayer('audio', 'voice', { inPoint: 0, outPoint: 3 })])
+    actions.splitLayers(['voice'], 1)
+    const [later] = activeComp().layers
+    actions.copyLayers(['voice'])
+    actions.pasteLayers()
+    expect(layerNamed('voice 2').cutGroup).not.toBe(later!.cutGroup)
+    actions.cutLayers(['voice'])
+    actions.pasteLayers()
+    expect(activeComp().layers[0]!.cutGroup).toBe(later!.cutGroup)
+  })
 })
 
 it('puts a layer whose parent stays behind where it was on screen', () => {

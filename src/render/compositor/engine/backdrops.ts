@@ -1,5 +1,4 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
-import { isLayerActiveAt } from '../../../document/geometry/draw-rules.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import { type LayerJob, layerKey, type LayerState } from '../../content/raster/layer-job.ts'
 import type { RenderTarget } from '../../gpu/gpu-types.ts'
@@ -8,7 +7,7 @@ import { hasEffect, type EffectList } from './effect-lists.ts'
 import { type EngineContext, type FrameTargets, within, withTargets } from './engine-context.ts'
 import type { FrameJob } from './frame-job.ts'
 import { ghostSampleTimes, MAX_BACKDROP_ECHOES, MAX_OPEN_BACKDROPS, stutterTime } from './sample-times.ts'
-import { reEval } from './spliced-layers.ts'
+import { isStackedBelow, reEval, splicedFrameSteps } from './spliced-layers.ts'
 import { matteAt } from './track-mattes.ts'
 import { asDisplayColors, convertPicture } from './working-colors.ts'
 
@@ -31,27 +30,25 @@ export function* drawBackdropForEffects(
   return yield* echoedBackdrop(engine, job, effects, time, (t) => backdropAt(engine, frameJob, state, t))
 }
 
-/** The layers below at another time; null when there are none, or too many backdrops within each other. */
+/**
+ * What lies below at another time, layers that aren't there at the frame's own among it; null when there is nothing, or
+ * too many backdrops within each other.
+ */
 function* backdropAt(
   engine: EngineContext,
-  { frame }: FrameJob,
+  { frame: { comp } }: FrameJob,
   state: LayerState,
   time: number,
 ): Steps<RenderTarget | null> {
-  const { backdropDepth } = engine.scope
-  const index = frame.layers.findIndex(({ layer, spliced }) => layer === state.layer && spliced === state.spliced)
-  if (index <= 0 || backdropDepth >= MAX_OPEN_BACKDROPS) return null
-  const { comp } = frame
-  const below = frame.layers.slice(0, index).filter((other) => isActiveAt(other, time))
+  const { backdropDepth, depth, openCompositions: open } = engine.scope
+  if (backdropDepth >= MAX_OPEN_BACKDROPS) return null
+  const then = yield* splicedFrameSteps({ comp, time, depth, open, compositions: engine.frame.compositions })
+  const below = then.layers.filter((other) => isStackedBelow(other, state, comp))
   if (below.length === 0) return null
-  const layers = [...below, ...mattesOf(below, frame.layers, comp, time)].map((other) => reEval(other, comp, time))
+  const layers = [...below, ...mattesOf(below, then.layers, comp, time)]
   return yield* within(engine, { backdropDepth: backdropDepth + 1 }, () =>
     engine.parts.compositing.compositeFrame({ comp, time, layers }),
   )
-}
-
-function isActiveAt({ layer, spliced }: LayerState, time: number): boolean {
-  return isLayerActiveAt(layer, spliced ? spliced.remap(time) : time)
 }
 
 /** Layers that only serve as mattes for others. */

@@ -9,6 +9,7 @@ import { compFrameSteps, evaluateLayerRenderState } from '../../../document/laye
 import { shownCompId } from '../../../document/layers/layer-state.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { Affine2D, Mat4 } from '../../../document/records/geometry-types.ts'
+import { layerIndex } from '../../../document/records/layer-lookup.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import type { LayerFrame, LayerState, SplicedGroup } from '../../content/raster/layer-job.ts'
 import { groupJumpsBetween } from './layer-jumps.ts'
@@ -92,6 +93,7 @@ function groupOf(outer: LayerState, child: Composition, { comp, time }: FrameReq
     moves: movesInTime(comp, layer),
     jumpsBetween: (a, b) => groupJumpsBetween(comp, layer, a, b),
     path: `${layer.id}/`,
+    places: [layerIndex(comp.layers, layer.id)],
   }
 }
 
@@ -110,7 +112,18 @@ function nestedGroup(outer: SplicedGroup, inner: SplicedGroup): SplicedGroup {
     moves: outer.moves || inner.moves,
     jumpsBetween: (a, b) => outer.jumpsBetween(a, b) || inner.jumpsBetween(momentAt(a), momentAt(b)),
     path: outer.path + inner.path,
+    places: [...outer.places, ...inner.places],
   }
+}
+
+/** Whether a layer stands below another one in the stack, at whatever times both are there. */
+export function isStackedBelow(state: LayerState, other: LayerState, comp: Composition): boolean {
+  const [places, others] = [state, other].map(({ layer, spliced }) => [
+    ...(spliced?.places ?? []),
+    layerIndex((spliced?.comp ?? comp).layers, layer.id),
+  ]) as [number[], number[]]
+  const level = places.findIndex((place, index) => place !== others[index])
+  return level >= 0 && places[level]! > others[level]!
 }
 
 /** Every layer of a group asks for the same times. */

@@ -326,6 +326,35 @@ describe('time effects', () => {
     }
   })
 
+  it('hold or echo below an adjustment layer also what was there before a cut', () => {
+    const part = (x: number, changes: Partial<Layer>) =>
+      box(size, { at: { x, y: 0 }, size: { x: 2, y: 4 }, color: white, ...changes })
+    const cut = [part(0, { outPoint: 0.28 }), part(4, { inPoint: 0.28 }), part(8, {})]
+    const collapsed = (layers: Layer[]) => {
+      const child = scene(16, 4, layers)
+      return { layers: [nested(size, child, { continuousRaster: true })], child }
+    }
+    const shown = (layers: Layer[], child: Composition | undefined, time: number) => {
+      const comp = scene(16, 4, layers)
+      const image = drawFrame(engine, comp, { compositions: child ? [comp, child] : [comp], time })
+      return [0, 4, 8].filter((x) => bytesAt(image, x, 1)[3] === 255)
+    }
+    const trials = [
+      [effect('stutter', { frameRate: 5 }), { 0.24: [0, 8], 0.36: [0, 8], 0.44: [4, 8] }],
+      [effect('ghosts', { echoTime: -80, numEchoes: 1 }), { 0.24: [0, 8], 0.32: [0, 4, 8], 0.44: [4, 8] }],
+    ] as const
+    for (const [timeEffect, expected] of trials) {
+      const adjustment = box(size, { size: { x: 16, y: 4 }, color: white, adjustment: true, effects: [timeEffect] })
+      const { layers: below, child } = collapsed(cut)
+      const whole = collapsed([adjustment, ...cut])
+      for (const [time, places] of Object.entries(expected)) {
+        expect(shown([adjustment, ...cut], undefined, Number(time))).toEqual(places)
+        expect(shown([adjustment, ...below], child, Number(time))).toEqual(places)
+        expect(shown(whole.layers, whole.child, Number(time))).toEqual(places)
+      }
+    }
+  })
+
   it('come with motion blur', () => {
     const ghosts = effect('ghosts', { echoTime: -320, numEchoes: 1 })
     const echoed = draw([moving({ effects: [ghosts], motionBlur: true })], blurred(), 0.4)

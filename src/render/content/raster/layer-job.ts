@@ -30,6 +30,8 @@ export interface SplicedGroup {
   readonly jumpsBetween: (a: number, b: number) => boolean
   /** The precomp layers around, for caches that tell the copies of a layer apart. */
   readonly path: string
+  /** Where these stand in their stacks, the outermost first. */
+  readonly places: readonly number[]
 }
 
 export type LayerState = LayerRenderState & { readonly spliced?: SplicedGroup }

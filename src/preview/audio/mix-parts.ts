@@ -105,9 +105,10 @@ export class MixParts {
       length: this.#sampleOf(frame + 1) - first,
       end: (frame + 1) / fps,
     }
-    return collectAudioSources(this.#project, this.#comp, frame / fps, 1 / fps).flatMap((source) =>
+    const sounds = collectAudioSources(this.#project, this.#comp, frame / fps, 1 / fps).flatMap((source) =>
       activeSpans(source, whole).flatMap((span) => this.#evaluateSpan(source, span, whole)),
     )
+    return joinVoices(sounds)
   }
 
   #evaluateSpan(source: AudioSource, span: SampledSpan, frame: SampledSpan): FrameSound[] {
@@ -173,6 +174,16 @@ export class MixParts {
     const sample = Math.ceil((frame / this.#comp.fps - this.#start) * SOUND_RATE - 1e-6)
     return Math.min(this.length, Math.max(0, sample))
   }
+}
+
+/** A voice may have a cut within the frame. */
+function joinVoices(sounds: readonly FrameSound[]): FrameSound[] {
+  const voices = new Map<string, FrameSound>()
+  for (const sound of sounds.toSorted((a, b) => a.levels[0]!.time - b.levels[0]!.time)) {
+    const { runs, levels } = voices.get(sound.key) ?? { runs: [], levels: [] }
+    voices.set(sound.key, { ...sound, runs: [...runs, ...sound.runs], levels: [...levels, ...sound.levels] })
+  }
+  return [...voices.values()]
 }
 
 /** Layers may begin and end between two frames. */

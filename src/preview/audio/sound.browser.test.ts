@@ -11,7 +11,7 @@ import { setAudioAnalysis } from '../../document/evaluation/evaluation-context.t
 import { installAudioAnalysis, setAudioDecoder } from '../../sound/audio-analysis.ts'
 import { PreviewAudioEngine, readMasterPeaks } from './audio-engine.ts'
 import { ensureAudioProcessors } from './audio-processors.ts'
-import { collectAudioVoices } from './audio-voices.ts'
+import { collectAudioVoices, collectComingVoices } from './audio-voices.ts'
 import { BufferVoices } from './buffer-voices.ts'
 import { ElementVoices } from './element-voices.ts'
 import { mixdownCompositionAudio } from './mixdown.ts'
@@ -429,6 +429,21 @@ describe('rendered samples', () => {
     expect(largestGap(samples, new Float32Array(RATE).fill(0.005))).toBeLessThan(1e-4)
   })
 
+  it('go on through a cut within a frame, also with an effect that holds sound back', async () => {
+    const url = wave(2, (time) => 0.3 * Math.sin(2 * Math.PI * 220 * time))
+    const lower = { ...effect('audio-pitch'), params: { semitones: staticProperty(-3) } }
+    const samplesWith = (...cuts: number[]) =>
+      samplesOf(
+        createFilm(url, (film) =>
+          [0, ...cuts].map((inPoint, index) => {
+            const change = { id: `piece ${index}`, inPoint, outPoint: cuts[index] ?? 2, cutGroup: 'cut' }
+            return audioLayer(film, { ...change, effects: [{ ...lower, id: `fx ${index}` }] }, inPoint)
+          }),
+        ),
+      )
+    expect(largestGap(await samplesWith(1.03, 1.5), await samplesWith())).toBeLessThan(1e-4)
+  })
+
   it('of a voice that ends in the preview fade out instead of ending with a click', async () => {
     const { project, comp } = createFilm('blob:x', (film) => [audioLayer(film)])
     const graph = new OfflineAudioContext(1, RATE / 2, RATE)
@@ -669,4 +684,21 @@ it('finds the voices of nested compositions, each once, and only the solo ones',
   expect(keys()).toEqual([['nest/song', 1]])
   inside.solo = true
   expect(keys()).toEqual([])
+})
+
+it('names pieces that go on from each other as one voice, and others not', () => {
+  const { project, comp } = createFilm('blob:x', (film) =>
+    [0, 0.5, 1, 1, 1.5].map((inPoint, index) =>
+      audioLayer(film, { id: `${index}`, inPoint, outPoint: inPoint + 0.5, cutGroup: 'cut' }, inPoint),
+    ),
+  )
+  const last = comp.layers.at(-1)!
+  if (last.props.type === 'audio') last.props.audio.volume = staticProperty(-6)
+  const keysAt = (time: number) => collectAudioVoices(project, comp, time).map(({ key }) => key)
+  expect([0.2, 0.7, 1.2, 1.7].map(keysAt)).toEqual([['0'], ['0'], ['0', '3'], ['4']])
+  const coming = collectComingVoices(project, comp, 0.2, 1.8)
+  expect(coming.map(({ key, mediaTime }) => [key, mediaTime])).toEqual([
+    ['3', 1],
+    ['4', 1.5],
+  ])
 })

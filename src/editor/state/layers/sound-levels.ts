@@ -1,3 +1,4 @@
+import { piecesOf } from '../../../document/evaluation/cut-pieces.ts'
 import { evaluateProperty } from '../../../document/evaluation/evaluate-property.ts'
 import { evaluateNotingSound, makeEvaluationContext } from '../../../document/evaluation/evaluation-context.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
@@ -18,7 +19,9 @@ function askForSoundLevels(comp: Composition) {
     for (const { path, property } of animatedPropertiesOf(layer)) {
       for (const modifier of enabledModifiers(property)) {
         const sound = modifier.type === 'audio' ? findLayer(comp, modifier.layerId) : null
-        if (sound) evaluateProperty(property, Math.max(sound.inPoint, 0), makeEvaluationContext(comp, layer, path))
+        for (const { inPoint } of sound ? piecesOf(sound, comp.layers) : []) {
+          evaluateProperty(property, Math.max(inPoint, 0), makeEvaluationContext(comp, layer, path))
+        }
       }
     }
   }

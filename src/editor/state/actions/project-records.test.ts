@@ -104,6 +104,40 @@ it('keeps masks and trackers on the picture when a larger version of it comes, a
   expect(places()).toEqual(before)
 })
 
+it('leaves what follows a film where it was in the picture, and as large there, when a larger version of it comes', () => {
+  openTestComp([
+    testLayer('video', 'film', {}, { assetId: 'clip' }),
+    testLayer('shape', 'label', { parentId: 'film' }),
+    testLayer('video', 'inset', { parentId: 'film' }, { assetId: 'clip' }),
+    testLayer('shape', 'logo'),
+  ])
+  actions.addAsset({ ...clip, width: 320, height: 180 })
+  const names = ['label', 'inset', 'logo']
+  for (const name of names) {
+    actions.setPropertyValue(name, 'transform.position', { x: 40, y: -30 }, 0)
+    actions.setPropertyValue(name, 'transform.scale', { x: 50, y: 60 }, 0)
+  }
+  actions.replaceAsset('clip', { width: 640, height: 360 })
+  const places = names.map((name) => {
+    const { position, scale } = layerNamed(name).transform
+    return [position.value, scale.value]
+  })
+  expect(places).toEqual([
+    [
+      { x: 80, y: -60 },
+      { x: 100, y: 120 },
+    ],
+    [
+      { x: 80, y: -60 },
+      { x: 50, y: 60 },
+    ],
+    [
+      { x: 40, y: -30 },
+      { x: 50, y: 60 },
+    ],
+  ])
+})
+
 it('keeps one swatch for colours that look the same', () => {
   const red = { r: 1, g: 0, b: 0, a: 1 }
   actions.addSwatch(red)

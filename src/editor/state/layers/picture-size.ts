@@ -1,9 +1,10 @@
 import { applyAffineLinear2D } from '../../../document/geometry/affine-2d.ts'
 import { mapPathAffine2D } from '../../../document/layers/shape-outlines.ts'
-import type { Project } from '../../../document/records/document-types.ts'
+import type { Composition, Project } from '../../../document/records/document-types.ts'
 import type { Affine2D } from '../../../document/records/geometry-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import type { VideoTracking } from '../../../document/records/tracking-types.ts'
+import type { Vector } from '../../../document/records/value-types.ts'
 import { isPathValue } from '../../../document/records/value-predicates.ts'
 import { changePositions, changeValues } from '../properties/transform-rebasing.ts'
 import { plainRecord } from '../working-copy.ts'
@@ -26,12 +27,32 @@ function enlargement(from: PictureSize, to: PictureSize): Affine2D | null {
 }
 
 /**
- * Once the layer shows its picture in another size: masks, trackers and the anchor go on lying where they did in the
- * picture. Pictures of other proportions are others, and change nothing.
+ * Once layers show their picture in another size: masks, trackers, the anchor and what follows the layers go on lying
+ * where they did in the picture. Pictures of other proportions are others, and change nothing.
  */
-export function keepPlacesInPicture(layer: Layer, from: PictureSize, to: PictureSize): void {
+export function keepPlacesInPicture(
+  { layers }: Composition,
+  resizedIds: ReadonlySet<string>,
+  from: PictureSize,
+  to: PictureSize,
+): void {
   const matrix = enlargement(from, to)
   if (!matrix) return
+  for (const layer of layers) {
+    const isResized = resizedIds.has(layer.id)
+    if (isResized) keepOwnPlaces(layer, matrix)
+    if (layer.parentId && resizedIds.has(layer.parentId)) keepPlaceInParent(layer, matrix, isResized)
+  }
+}
+
+/** What shows the same picture has grown by itself. */
+function keepPlaceInParent({ transform }: Layer, matrix: Affine2D, isResized: boolean) {
+  const scaleVector = (vector: Vector) => ({ ...vector, ...applyAffineLinear2D(matrix, vector) })
+  changePositions(transform.position, scaleVector, scaleVector)
+  if (!isResized) changeValues(transform.scale, scaleVector)
+}
+
+function keepOwnPlaces(layer: Layer, matrix: Affine2D) {
   const scale = matrix[0]
   for (const { effectId, params } of layer.effects) {
     if (effectId !== 'mask') continue
@@ -71,7 +92,8 @@ function scaleTracking(
 export function keepPlacesInAsset({ compositions, assets }: Project, assetId: string, from: PictureSize): void {
   const to = assets.find(({ id }) => id === assetId)
   if (!to || !enlargement(from, to)) return
-  for (const { layers } of compositions) {
-    for (const layer of layers) if (layerAssetId(layer) === assetId) keepPlacesInPicture(layer, from, to)
+  for (const comp of compositions) {
+    const showing = comp.layers.filter((layer) => layerAssetId(layer) === assetId)
+    keepPlacesInPicture(comp, new Set(showing.map(({ id }) => id)), from, to)
   }
 }

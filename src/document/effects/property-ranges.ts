@@ -28,16 +28,20 @@ export function propertyRange(layer: Layer | undefined, path: string, time?: num
   return layer ? effectParamRange(layer, path, time) : NO_RANGE
 }
 
+/** Of what happens so many times per second. With fewer, 128 beats a minute would be off the music within a film. */
+const DECIMALS_OF_RATES = 4
+
 function effectParamRange(layer: Layer, path: string, time: number | undefined): ValueRange {
   const found = path.startsWith('effects.') ? findEffectParam(layer, path) : null
   if (!found?.param) return NO_RANGE
   const { instance, param } = found
-  const { max, integer, unit } = param
+  const { max, integer, unit, countsAs } = param
   const min = effectiveParamMin(param, instance, getEffectDefinition(instance)!.params, time)
   return {
     ...(min !== undefined && { min }),
     ...(max !== undefined && { max }),
     ...(integer && { integer }),
+    ...(countsAs !== undefined && { decimals: DECIMALS_OF_RATES }),
     ...(unit && { unit }),
   }
 }

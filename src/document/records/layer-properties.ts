@@ -12,6 +12,8 @@ export interface ValueRange {
   readonly max?: number
   /** Whole numbers only. */
   readonly integer?: boolean
+  /** How many a typed number keeps, where that isn't the usual. */
+  readonly decimals?: number
   /** Only effect parameters bring their own. */
   readonly unit?: string
 }

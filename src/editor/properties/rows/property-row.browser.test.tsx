@@ -180,3 +180,13 @@ it('keeps the blend mode that was tried out only when it is chosen', async () =>
   await userEvent.keyboard('{Escape}')
   expect([layerNamed('a').blendMode, layerNamed('b').blendMode]).toEqual(['normal', 'normal'])
 })
+
+it('keeps a typed rate on the beat of the music', async () => {
+  installEffectCatalogue()
+  actions.addEffect('a', 'twitch', defaultEffectParams(EffectRegistry.get('twitch')!))
+  const path = `effects.${layerNamed('a').effects[0]!.id}.frequency`
+  show(path)
+  await mouse.click(field('Value'))
+  await userEvent.keyboard('128/60{Enter}')
+  expect(valueOf('a', path)).toBeCloseTo(128 / 60, 4)
+})

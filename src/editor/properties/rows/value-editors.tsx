@@ -90,6 +90,7 @@ function NumberEditor({ row, reading, commit }: ValueEditorProps) {
       perPixel={perPixel}
       precision={perPixel !== undefined && perPixel < FINE_DRAG ? 2 : 1}
       integer={integer}
+      maxDecimals={range.decimals}
       unit={row.unit ?? propertyUnit(path)}
       rotation={row.rotation ?? isAnglePath(path)}
       timecodeFps={timecodeFps}

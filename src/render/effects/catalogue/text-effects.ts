@@ -108,6 +108,7 @@ export const TEXT_EFFECTS: readonly EffectRecord[] = [
       }),
       choice('cursorShape', 'Cursor Shape', 0, TEXT_CURSOR_SHAPES, { tooltip: 'Selects the shape of the cursor.' }),
       number('blinkRate', 'Blink Rate', 2, [0.5, 10, 0.5], {
+        perPixel: 0.05,
         countsAs: 'blinks',
         tooltip: 'Sets how many times per second the cursor blinks.',
       }),

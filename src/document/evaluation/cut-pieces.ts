@@ -19,6 +19,12 @@ export function piecesOf(layer: Layer, layers: readonly Layer[]): Layer[] {
   return layers.filter((other) => other === layer || isPieceOf(other, layer))
 }
 
+/** Those that are there at a time: more than one while they cross fade. */
+export function activePiecesOf(layer: Layer, layers: readonly Layer[], t: number): Layer[] {
+  const pieces = layer.cutGroup === undefined ? [layer] : layers
+  return pieces.filter((other) => isLayerActiveAt(other, t) && (other === layer || isPieceOf(other, layer)))
+}
+
 /** What those who follow a layer find at a time: they go on with the pieces that were cut from it. */
 export function activePieceOf(layer: Layer, layers: readonly Layer[], t: number): Layer {
   if (layer.cutGroup === undefined || isLayerActiveAt(layer, t)) return layer

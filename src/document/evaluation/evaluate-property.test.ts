@@ -326,7 +326,7 @@ describe('sound', () => {
     expect(averagedBandLevel.mock.calls.length).toBeLessThan(5)
   })
 
-  it('goes on in the pieces of a cut sound, also in one with another take, and when it begins in a gap between them', () => {
+  it('goes on in the pieces of a cut sound: in one with another take, through a cross fade, and from a gap on', () => {
     const known = new Set<string>()
     const levels: Record<string, number> = { asset: 0.25, take: 0.5 }
     const averagedBandLevel = (id: string) => (known.has(id) ? levels[id]! : (known.add(id), 0))
@@ -339,12 +339,13 @@ describe('sound', () => {
       const property = still(0, audio(settings))
       const context = contextFor(property)
       const targetLayer = { ...context.targetLayer!, inPoint: start }
-      const layers = [targetLayer, piece('sound', 'asset', 0), piece('b', 'take', 2), piece('c', 'asset', 3)]
+      const layers = [targetLayer, piece('a', 'asset', 0), piece('b', 'take', 2), piece('sound', 'asset', 2.5)]
       const assets = [asset, { ...asset, id: 'take' }]
       return evaluateProperty(property, t, { ...context, targetLayer, assets, comp: { ...context.comp!, layers } })
     }
-    expect(valueAt(4, { additive: true }, 1.5)).toBeCloseTo(75, 9)
-    expect([0.5, 1.5, 2.5, 3.5].map((t) => valueAt(t, {}))).toEqual([25, 0, 50, 25])
+    expect(valueAt(4, { additive: true }, 1.5)).toBeCloseTo(62.5, 9)
+    expect(valueAt(4, { additive: true })).toBeCloseTo(87.5, 9)
+    expect([0.5, 1.5, 2.7, 3.2].map((t) => valueAt(t, {}))).toEqual([25, 0, 50, 25])
   })
 
   it('that is still being analysed is silent and makes the frame wait', () => {

@@ -6,7 +6,7 @@ import type { Layer } from '../../records/layer-types.ts'
 import type { AnimatedProperty, AudioModifier } from '../../records/property-types.ts'
 import { mediumOf } from '../../records/value-predicates.ts'
 import type { PropertyValue, Vec3 } from '../../records/value-types.ts'
-import { activePieceOf, piecesOf } from '../cut-pieces.ts'
+import { activePiecesOf, piecesOf } from '../cut-pieces.ts'
 import { type EvaluationContext, evaluationHooks, evaluationStatus } from '../evaluation-context.ts'
 import { interpolateKeyframes } from '../keyframe-interpolation.ts'
 import { type Evaluate, layerVolumeGain } from '../layer-volume.ts'
@@ -39,8 +39,8 @@ export function applyAudioLevel(
   const sourcesOf = (layers: readonly Layer[]) =>
     layers.flatMap((layer) => audioSourceOf(layer, context, evaluate) ?? [])
   const level = modifier.additive
-    ? accumulatedLevel(t, modifier, sourcesOf(piecesOf(named, comp.layers)), startOf(named, context), comp)
-    : levelNow(t, modifier, sourcesOf([activePieceOf(named, comp.layers, t)]))
+    ? accumulatedLevel(t, modifier, sourcesOf(piecesOf(named, comp.layers)), context.targetLayer?.inPoint ?? 0, comp)
+    : levelNow(t, modifier, sourcesOf(activePiecesOf(named, comp.layers, t)))
   return level === SILENCE ? value : addAmounts(value, modifier.axis, level.x, level.y, level.z)
 }
 
@@ -123,11 +123,19 @@ function levelVector(level: number, t: number, { axis, multiplier, multiplierY, 
   }
 }
 
-function levelNow(t: number, modifier: AudioModifier, [source]: readonly AudioSource[]): Vec3 {
-  if (!source || !isLayerActiveAt(source.layer, t)) return SILENCE
-  const level = audioLevelAt(t, modifier, source)
-  isAnalysed(modifier, source)
+/** The loudest of the pieces that are heard at a time. */
+function loudestAt(t: number, modifier: AudioModifier, pieces: readonly AudioSource[]): Vec3 {
+  let level = 0
+  for (const piece of pieces) {
+    if (isLayerActiveAt(piece.layer, t)) level = Math.max(level, audioLevelAt(t, modifier, piece))
+  }
   return levelVector(level, t, modifier)
+}
+
+function levelNow(t: number, modifier: AudioModifier, pieces: readonly AudioSource[]): Vec3 {
+  const level = loudestAt(t, modifier, pieces)
+  for (const piece of pieces) isAnalysed(modifier, piece)
+  return level
 }
 
 /** What was heard from the start up to each step: x, y and z by turns. */
@@ -166,27 +174,21 @@ function runningSumOf(
   return sums
 }
 
-const startOf = (sound: Layer, { targetLayer }: EvaluationContext) =>
-  Math.max(0, sound.inPoint, targetLayer?.inPoint ?? 0)
-
 function accumulatedLevel(
   t: number,
   modifier: AudioModifier,
   pieces: readonly AudioSource[],
-  start: number,
+  from: number,
   comp: Composition,
 ): Vec3 {
+  const start = Math.max(0, from, Math.min(...pieces.map(({ layer }) => layer.inPoint)))
   const end = Math.min(t, Math.max(...pieces.map(({ layer }) => layer.outPoint)))
   if (end <= start) return SILENCE
-  const pieceAt = (time: number) => pieces.find(({ layer }) => isLayerActiveAt(layer, time))
   if (!areAnalysed(modifier, pieces)) {
     runningSums.delete(modifier)
     return SILENCE
   }
-  const levelAt = (time: number) => {
-    const piece = pieceAt(time)
-    return piece ? levelVector(audioLevelAt(time, modifier, piece), time, modifier) : SILENCE
-  }
+  const levelAt = (time: number) => loudestAt(time, modifier, pieces)
   const sums = runningSumOf(modifier, pieces, start, comp)
   const steps = (end - start) * STEPS_PER_SECOND
   const whole = Math.floor(steps)

@@ -1,4 +1,4 @@
-import { activePieceOf } from '../../../document/evaluation/cut-pieces.ts'
+import { activePiecesOf } from '../../../document/evaluation/cut-pieces.ts'
 import { averageAffineScale } from '../../../document/geometry/affine-2d.ts'
 import { mapPathAffine2D } from '../../../document/layers/shape-outlines.ts'
 import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
@@ -69,15 +69,21 @@ function bandLevels({ frame }: EngineContext, { state, comp, time }: LayerJob, p
   const owner = spliced?.comp ?? comp
   const named = findLayer(owner, typeof audioLayer === 'string' ? audioLayer : null)
   const ownTime = spliced ? spliced.remap(time) : time
-  const layer = named && activePieceOf(named, owner.layers, ownTime)
   const frequencies = params['frequency']
-  return spectrumBandsOf(owner, layer, frame.assets, ownTime, {
+  const request = {
     frequencies: isVec2(frequencies) ? frequencies : AUDIBLE,
     bandCount: Math.min(512, Math.max(1, Math.round(numberParam(params, 'frequencyBands', 64)))),
     offset: numberParam(params, 'audioOffset', 0) / 1000,
     averageTime: Math.max(0, numberParam(params, 'averageTime', 0)) / 1000,
     holdsPeaks: numberParam(params, 'durationAveraging', 0) >= 0.5,
-  })
+  }
+  const heard = { levels: new Float32Array(request.bandCount), isPending: false }
+  for (const piece of named ? activePiecesOf(named, owner.layers, ownTime) : []) {
+    const { levels, isPending } = spectrumBandsOf(owner, piece, frame.assets, ownTime, request)
+    heard.levels = heard.levels.map((level, band) => Math.max(level, levels[band]!))
+    heard.isPending ||= isPending
+  }
+  return heard
 }
 
 function spectrumSpec(

@@ -4,7 +4,7 @@ import type { ExrImage } from './exr-types.ts'
 const MAX_BYTES = 128 * 1024 * 1024
 const MAX_FRAMES = 64
 
-/** Decoded frames of sequences, by where they come from: the longest unused leave first. */
+/** Decoded frames of sequences, by where they come from and their numbers there: the longest unused leave first. */
 export class ExrFrameCache {
   readonly #frames: ByteBudgetCache<string, ExrImage>
   readonly #prefixes = new Map<unknown, string>()
@@ -17,17 +17,17 @@ export class ExrFrameCache {
     this.#leastBytes = Math.floor(maxBytes / maxFrames)
   }
 
-  get(source: unknown, offset: number): ExrImage | undefined {
-    return this.#frames.get(this.#prefixOf(source) + offset)
+  get(source: unknown, index: number): ExrImage | undefined {
+    return this.#frames.get(this.#prefixOf(source) + index)
   }
 
-  has(source: unknown, offset: number): boolean {
-    return this.#frames.has(this.#prefixOf(source) + offset)
+  has(source: unknown, index: number): boolean {
+    return this.#frames.has(this.#prefixOf(source) + index)
   }
 
   /** One that is too large isn't kept. */
-  set(source: unknown, offset: number, image: ExrImage): void {
-    this.#frames.set(this.#prefixOf(source) + offset, image, Math.max(this.#leastBytes, image.data.byteLength))
+  set(source: unknown, index: number, image: ExrImage): void {
+    this.#frames.set(this.#prefixOf(source) + index, image, Math.max(this.#leastBytes, image.data.byteLength))
   }
 
   deleteSource(source: unknown): void {

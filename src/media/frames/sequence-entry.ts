@@ -152,7 +152,7 @@ export class SequenceEntry {
     if (this.#rle) return this.#rle.frameAt(index, signal)
     const sample = this.#table.samples[index]!
     await this.#prefetching.get(index)
-    const cached = this.#host.exrFrames.get(this.#source, sample.offset)
+    const cached = this.#host.exrFrames.get(this.#source, index)
     this.#prefetchExrFrames(index)
     return cached ?? decodeSequenceFrame(this.#source, sample, this.#table.mime, signal)
   }
@@ -168,7 +168,7 @@ export class SequenceEntry {
     if ('data' in frame) {
       if (this.#host.renderExrPreview) drawExrPreview(this.#context, frame)
       this.hdrFrame = frame
-      this.#host.exrFrames.set(this.#source, this.#table.samples[index]!.offset, frame)
+      this.#host.exrFrames.set(this.#source, index, frame)
     } else {
       this.#context.clearRect(0, 0, width, height)
       this.#context.translate(width / 2, height / 2)
@@ -190,12 +190,12 @@ export class SequenceEntry {
     for (let next = index + 1; next <= index + budget && this.#prefetching.size < budget; next++) {
       const sample = this.#table.samples[next]
       if (!sample || this.#failed.has(next) || this.#prefetching.has(next) || this.#decoding?.index === next) continue
-      if (this.#host.exrFrames.has(this.#source, sample.offset)) continue
+      if (this.#host.exrFrames.has(this.#source, next)) continue
       const { signal } = this.#controller
       const work = decodeSequenceFrame(this.#source, sample, this.#table.mime, signal)
         .then((frame) => {
           if ('close' in frame) frame.close()
-          else if (!signal.aborted) this.#host.exrFrames.set(this.#source, sample.offset, frame)
+          else if (!signal.aborted) this.#host.exrFrames.set(this.#source, next, frame)
         })
         .catch(() => {})
         .finally(() => this.#prefetching.delete(next))

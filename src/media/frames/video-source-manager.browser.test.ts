@@ -1,5 +1,6 @@
 import { afterEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import type { SequenceInfo } from '../../document/records/document-types.ts'
+import { createExr } from '../testing/test-exr.ts'
 import { createTestFilm, damageFrames, grayOf, grayOfFrame, pngOfGray } from '../testing/test-film.ts'
 import { DemuxedFrameReader } from './demuxed-frame-reader.ts'
 import { drawableSize } from './drawable.ts'
@@ -182,6 +183,19 @@ it('an image sequence is read frame by frame, and follows its frame rate', async
 
   const broken = { ...sequence, sizes: [5, 5], mime: 'image/png' }
   expect(await createManager().seekExact('b', url, 0, broken)).toBeNull()
+})
+
+it('a picture that a sequence of floats lacks is missing, whatever was shown before', async () => {
+  const frames = [
+    new Blob([createExr({ width: 2, height: 2 })]),
+    new Blob(),
+    new Blob([createExr({ width: 2, height: 2 })]),
+  ]
+  const sequence: SequenceInfo = { fps: 10, sizes: frames.map(({ size }) => size), mime: 'image/x-exr' }
+  const manager = createManager()
+  const url = urlOf(new Blob(frames))
+  const isThere = async (time: number) => (await manager.seekExact('a', url, time, sequence)) !== null
+  expect([await isThere(0.2), await isThere(0.1), await isThere(0)]).toEqual([true, false, true])
 })
 
 describe('a QuickTime file that the browser can’t play', () => {

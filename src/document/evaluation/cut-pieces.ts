@@ -31,10 +31,18 @@ export function activePieceOf(layer: Layer, layers: readonly Layer[], t: number)
   return layers.find((other) => isLayerActiveAt(other, t) && isPieceOf(other, layer)) ?? layer
 }
 
-/** The layer that one which names it finds at a time; null when neither it nor a piece cut from it is there. */
-export function activeLayerOf(comp: Composition, layerId: string | null | undefined, t: number): Layer | null {
+/**
+ * What a layer that names another one finds at a time: that one or a piece cut from it. One that was cut from the same
+ * layer means just the piece that it names, and never finds itself.
+ */
+export function namedPieceOf(comp: Composition, { cutGroup }: Layer, layerId: string | null | undefined, t: number) {
   const named = findLayer(comp, layerId)
-  const piece = named && activePieceOf(named, comp.layers, t)
+  return named && (cutGroup === undefined || cutGroup !== named.cutGroup) ? activePieceOf(named, comp.layers, t) : named
+}
+
+/** The same; null when it isn't there. */
+export function activeLayerOf(comp: Composition, layer: Layer, layerId: string | null | undefined, t: number) {
+  const piece = namedPieceOf(comp, layer, layerId, t)
   return piece && isLayerActiveAt(piece, t) ? piece : null
 }
 

@@ -35,7 +35,7 @@ export function shownWorldMatrix(comp: Composition, layer: Layer, t: number): Ma
 /** The layers that a connector or hull names, in its order and each once, as far as they exist and are active. */
 export function namedLayers(comp: Composition, layer: Layer, t: number): Layer[] {
   const ids = shapePropsOf(layer)?.layerIds ?? []
-  return [...new Set(ids.flatMap((id) => (id === layer.id ? [] : (activeLayerOf(comp, id, t) ?? []))))]
+  return [...new Set(ids.flatMap((id) => (id === layer.id ? [] : (activeLayerOf(comp, layer, id, t) ?? []))))]
 }
 
 /** Where a layer's anchor is: in view space for a 3D layer, else on screen. */

@@ -62,7 +62,7 @@ function hiddenMattes(comp: Composition, drawn: readonly Layer[], t: number): La
   const mattes = new Set<Layer>()
   for (const layer of drawn) {
     if (!layer.matteLayerId || layer.matteLayerId === layer.id) continue
-    const matte = activeLayerOf(comp, layer.matteLayerId, t)
+    const matte = activeLayerOf(comp, layer, layer.matteLayerId, t)
     if (matte && !matte.visible) mattes.add(matte)
   }
   return mattes.size > 1 ? comp.layers.filter((layer) => mattes.has(layer)) : [...mattes]

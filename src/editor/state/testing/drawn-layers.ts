@@ -61,14 +61,14 @@ class FrameReader {
     const effects = state.effects.map(({ effectId, params }) => {
       const shown = Object.entries(params).map(([id, value]) => [
         id,
-        typeof value === 'string' ? this.#takenFrom(comp, value, time, id === 'audioLayer') : value,
+        typeof value === 'string' ? this.#takenFrom(comp, layer, value, time, id === 'audioLayer') : value,
       ])
       return { effectId, params: Object.fromEntries(shown) as object }
     })
     const matte = layer.matteLayerId
       ? [
           {
-            shown: this.#takenFrom(comp, layer.matteLayerId, time),
+            shown: this.#takenFrom(comp, layer, layer.matteLayerId, time),
             source: layer.matteSource ?? 'alpha',
             isInverted: layer.matteInverted ?? false,
           },
@@ -108,11 +108,11 @@ class FrameReader {
   }
 
   /** What a layer shows or sounds like that another one names; a text that names none stays. */
-  #takenFrom(comp: Composition, id: string, time: number, isSound = false): unknown {
+  #takenFrom(comp: Composition, by: Layer, id: string, time: number, isSound = false): unknown {
     const layer = findLayer(comp, id)
     if (!layer) return id
     if (isSound) return this.#heardFrom(comp, layer, time)
-    const shown = activeLayerOf(comp, id, time)
+    const shown = activeLayerOf(comp, by, id, time)
     if (!shown || this.#open.has(id)) return []
     this.#open.add(id)
     const drawn = this.#drawnBy(comp, evaluateLayerRenderState(comp, shown, time, true), time)

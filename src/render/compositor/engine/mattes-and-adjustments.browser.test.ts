@@ -55,6 +55,12 @@ describe('a track matte', () => {
     }
   })
 
+  it('that the layer was cut from hides it once it has ended, and is not the layer itself', () => {
+    const before = matte({ cutGroup: 'cut', outPoint: 1, visible: true })
+    const image = drawFrame(engine, scene(8, 8, [before, matted({ cutGroup: 'cut' })]), { time: 2 })
+    expect(bytesAt(image, 1, 1)).toEqual(CLEAR)
+  })
+
   it('has its own opacity, without that of collapsed compositions around', () => {
     const child = scene(8, 8, [matte({ opacity: 40 }), matted()])
     const layer = nested(size, child, { continuousRaster: true })

@@ -1,9 +1,8 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
-import { activePieceOf } from '../../../document/evaluation/cut-pieces.ts'
+import { namedPieceOf } from '../../../document/evaluation/cut-pieces.ts'
 import { isContinuousRasterPrecomp, isLayerActiveAt, isLayerDrawn } from '../../../document/geometry/draw-rules.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { EvaluatedEffect } from '../../../document/records/evaluated-types.ts'
-import { findLayer } from '../../../document/records/layer-lookup.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { isPathValue } from '../../../document/records/value-predicates.ts'
 import type { PathValue } from '../../../document/records/value-types.ts'
@@ -54,9 +53,7 @@ export function applyMatte(
 
 /** The layer's matte or, where that was cut, the piece that is there at the time. */
 export function matteAt({ layer, spliced }: LayerState, comp: Composition, time: number): Layer | null {
-  const owner = spliced?.comp ?? comp
-  const matte = findLayer(owner, layer.matteLayerId)
-  return matte && activePieceOf(matte, owner.layers, spliced ? spliced.remapToFrame(time) : time)
+  return namedPieceOf(spliced?.comp ?? comp, layer, layer.matteLayerId, spliced ? spliced.remapToFrame(time) : time)
 }
 
 /** Null for a layer without a matte, or whose matte doesn't show at this time. */

@@ -63,7 +63,7 @@ function* renderMap(
 function mapJob({ scope }: EngineContext, layerId: string, { state, comp, time }: LayerJob): LayerJob | null {
   const { spliced } = state
   if (layerId === '' || layerId === state.layer.id || scope.mapLayerIds.includes(layerId)) return null
-  const layer = activeLayerOf(spliced?.comp ?? comp, layerId, spliced ? spliced.remap(time) : time)
+  const layer = activeLayerOf(spliced?.comp ?? comp, state.layer, layerId, spliced ? spliced.remap(time) : time)
   if (!layer || !isPictureLayer(layer)) return null
   // Evaluated through the group of the requesting layer, which knows where and when it is shown.
   const map = spliced

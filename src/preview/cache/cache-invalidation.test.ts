@@ -3,6 +3,7 @@ import { registerEffectDefinitions } from '../../document/effects/effect-registr
 import { createComposition, createLayer, createProject } from '../../document/layers/layer-factory.ts'
 import type { Composition, Project } from '../../document/records/document-types.ts'
 import type { Layer } from '../../document/records/layer-types.ts'
+import { shapePropsOf } from '../../document/records/value-predicates.ts'
 import { effect } from '../../render/testing/layer-effects.ts'
 import { invalidateCacheForChange, keepsPictures } from './cache-invalidation.ts'
 
@@ -48,6 +49,7 @@ const half = {
 }
 const laterHalf = { ...half, id: 'later half', inPoint: 2, outPoint: 3 }
 const follower = { ...c, effects: [effect('audio-spectrum', { audioLayer: 'half' })] }
+const hull = { ...c, props: { ...c.props, shape: { ...shapePropsOf(c)!, layerIds: ['a'] } } } as Layer
 const collapsed = { ...createLayer('precomp', template), inPoint: 0, outPoint: 9, continuousRaster: true }
 
 beforeAll(() => registerEffectDefinitions([{ id: 'echo', timeEffect: true } as never]))
@@ -75,6 +77,15 @@ it.each<[what: string, before: Layer[], after: Layer[], commands: unknown[]]>([
     [half, { ...laterHalf, outPoint: 4 }, follower],
     [
       ['main', 20, 40],
+      ['main', 70, 80],
+    ],
+  ],
+  [
+    'what was cut from a layer, to hulls round that, whose particles go on after it',
+    [{ ...a, cutGroup: 'cut' }, { ...b, cutGroup: 'cut' }, hull],
+    [{ ...a, cutGroup: 'cut' }, { ...named(b, 'x'), cutGroup: 'cut' }, hull],
+    [
+      ['main', 40, 50],
       ['main', 70, 80],
     ],
   ],

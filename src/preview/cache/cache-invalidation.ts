@@ -3,7 +3,7 @@ import { EffectRegistry } from '../../document/effects/effect-registry.ts'
 import { isContinuousRasterPrecomp } from '../../document/geometry/draw-rules.ts'
 import type { Asset, Composition, Project } from '../../document/records/document-types.ts'
 import type { Layer } from '../../document/records/layer-types.ts'
-import { mediumOf } from '../../document/records/value-predicates.ts'
+import { mediumOf, shapePropsOf } from '../../document/records/value-predicates.ts'
 import { layerReferences } from './layer-references.ts'
 
 /** The frame cache, or its likeness in the page. */
@@ -132,13 +132,17 @@ function showsOtherTimes({ effects }: Layer): boolean {
 
 /**
  * Whatever names a changed layer, as parent, matte, link, map or end, follows it, and so does who goes on with it as a
- * piece of the film or sound that they name; formulas may read any layer.
+ * piece of the film or sound that they name, or of a layer that they join; formulas may read any layer.
  */
 function addDependants(changed: Set<string>, layers: readonly Layer[]) {
   const pieces = layers
     .filter((layer) => changed.has(layer.id) && mediumOf(layer))
     .flatMap((layer) => piecesOf(layer, layers))
   const cutIds = new Set(pieces.map(({ id }) => id))
+  const groups = new Map(layers.flatMap(({ id, cutGroup }) => (cutGroup ? [[id, cutGroup]] : [])))
+  const changedGroups = new Set(Array.from(changed, (id) => groups.get(id)))
+  const joinsPiece = (layer: Layer) =>
+    shapePropsOf(layer)?.layerIds?.some((id) => id && groups.has(id) && changedGroups.has(groups.get(id)))
   for (let hasGrown = true; hasGrown;) {
     hasGrown = false
     for (const layer of layers) {
@@ -146,8 +150,9 @@ function addDependants(changed: Set<string>, layers: readonly Layer[]) {
       const { texts, hasFormula } = layerReferences(layer)
       // A layer's own id is among the texts.
       const followsPiece = !cutIds.has(layer.id) && holdsAny(texts, cutIds)
-      if (!hasFormula && !followsPiece && !holdsAny(texts, changed)) continue
+      if (!hasFormula && !followsPiece && !holdsAny(texts, changed) && !joinsPiece(layer)) continue
       changed.add(layer.id)
+      changedGroups.add(groups.get(layer.id))
       hasGrown = true
     }
   }

@@ -80,7 +80,7 @@ class DependencyCollector {
     if (parent && !isTracked) this.#add(parent, 'transform')
     for (const word of words) {
       const other = findLayer(this.#comp, word)
-      if (other) this.#add(other, this.#roleOf(layer, other.id))
+      if (other) for (const piece of this.#followedOf(layer, other)) this.#add(piece, this.#roleOf(layer, other.id))
     }
     for (const formula of formulas) this.#addReadLayers(layer, formula)
   }
@@ -91,6 +91,11 @@ class DependencyCollector {
     if (!medium) return
     this.#heardAssets.add(medium.assetId)
     for (const piece of piecesOf(layer, this.#comp.layers)) this.#add(piece, 'whole')
+  }
+
+  /** Lines and hulls, too, go on with the pieces. */
+  #followedOf(referring: Layer, other: Layer): readonly Layer[] {
+    return shapePropsOf(referring)?.layerIds?.includes(other.id) ? piecesOf(other, this.#comp.layers) : [other]
   }
 
   #roleOf(referring: Layer, id: string): DependencyRole {

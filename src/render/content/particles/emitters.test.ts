@@ -263,6 +263,19 @@ describe('what a simulation depends on', () => {
     }
   })
 
+  it('is the pieces that the layers within a hull were cut into', () => {
+    const hull = (layer: Layer): Layer => {
+      const made = createLayer('convexHull', createComposition())
+      if (made.props.type !== 'convexHull') throw new TypeError(made.type)
+      const props = { ...made.props, shape: { ...made.props.shape, layerIds: ['other'] } }
+      return { ...made, id: layer.id, effects: layer.effects, props }
+    }
+    const piece = (change: (layer: Layer) => Layer) => (layer: Layer) => ({ ...change(layer), cutGroup: 'cut' })
+    const same = (layer: Layer) => layer
+    const changes = { emitter: hull, other: piece(same), parent: piece(same) }
+    expect(signature({ ...changes, parent: piece(moved) })).not.toBe(signature(changes))
+  })
+
   it('is the sound that is heard: its file, and the pieces that it was cut into', () => {
     const sound = createLayer('audio', createComposition(), { assetId: 'song' })
     const piece = (id: string, inPoint: number) => () => ({ ...sound, id, inPoint, cutGroup: 'cut' })

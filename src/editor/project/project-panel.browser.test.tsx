@@ -87,6 +87,18 @@ describe('the project panel', () => {
     expect(StatusMessageStore.get().message?.text).toBe('The import has ended, as another project was opened.')
   })
 
+  it('keeps its lines where they are when one is selected, so that the last is opened by a double click', async () => {
+    const below = () => {
+      const { top } = document.querySelector('[aria-label="Create new composition"]')!.getBoundingClientRect()
+      return top - document.querySelector('[role="tree"]')!.getBoundingClientRect().bottom
+    }
+    const before = below()
+    selectItems([store().project.compositions[0]!.id])
+    await vi.waitFor(() => expect(lines()[0]!.ariaSelected).toBe('true'))
+    expect(below()).toBe(before)
+    selectItems([])
+  })
+
   it('is reached by Tab, and walked through by the arrow keys', async () => {
     store().createComp({ name: 'Second' })
     const end = installProjectPanelKeys()

@@ -214,7 +214,8 @@ function useSelected(items: readonly ProjectItem[]): ProjectItem[] {
 
 function SelectionFooter({ items }: { items: readonly ProjectItem[] }) {
   const summary = selectionSummary(useSelected(items))
-  return summary && <div className={styles.summary}>{summary}</div>
+  // It keeps its place: else the first click of a double click would push the last line away from under the pointer.
+  return items.length > 0 && <div className={styles.summary}>{summary || '\u00a0'}</div>
 }
 
 function BottomBar({ items }: { items: readonly ProjectItem[] }) {

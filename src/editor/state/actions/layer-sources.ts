@@ -93,7 +93,7 @@ function replaceLayerSource(layerId: string, source: LayerSource): boolean {
   changeNames((draft) => {
     const layer = findLayer(draft, layerId)!
     writeSource(layer, source.id)
-    if (before) keepPlacesInPicture(draft, new Set([layerId]), before, now)
+    if (before) keepPlacesInPicture(draft, layer, before, now)
     const others = comp!.layers.flatMap((other) => (other.id === layerId ? [] : other.name))
     layer.name = nameWithSource(layer.name, before?.name, now.name, others)
     keepLengthWithinSource(layer, project)

@@ -1,10 +1,14 @@
 import { beforeEach, describe, expect, it } from 'vitest'
+import { transformPoint3 } from '../../../document/geometry/matrix-math.ts'
 import { staticProperty } from '../../../document/layers/layer-factory.ts'
+import { drawnWorldMatrix } from '../../../document/layers/layer-placement.ts'
+import { setLayer3D } from '../../../document/layers/three-d-values.ts'
 import { primitiveShapePath } from '../../../document/paths/primitive-shapes.ts'
 import type { Asset, Composition } from '../../../document/records/document-types.ts'
 import type { Tracker } from '../../../document/records/tracking-types.ts'
+import { installEffectCatalogue } from '../../../render/effects/catalogue/builtin-effects.ts'
 import { editorStore } from '../editor-store.ts'
-import { actions, layerNamed, layerNames, openTestComp, testLayer } from '../testing/test-store.ts'
+import { activeComp, actions, layerNamed, layerNames, openTestComp, testLayer } from '../testing/test-store.ts'
 
 const state = () => editorStore.getState()
 const clip: Asset = { id: 'clip', name: 'clip', type: 'video', duration: 8 }
@@ -78,7 +82,8 @@ it('calls layers after the version of their medium that is shown, unless they ha
   expect(layerNames()).toEqual(['mayor 3', 'Guest', 'mayor 2', 'mayor', 'clip 4'])
 })
 
-it('keeps masks and trackers on the picture when a larger version of it comes, and leaves other pictures alone', () => {
+it('keeps masks, trackers and pins on the picture when a larger version of it comes, and leaves other pictures alone', () => {
+  installEffectCatalogue()
   actions.replaceAsset('clip', { width: 320, height: 180, fps: 25 })
   const mask = actions.addMaskEffect('video')
   const path = (size: number) => primitiveShapePath('rectangle', { x: size, y: 0 }, { x: size, y: size })
@@ -87,13 +92,17 @@ it('keeps masks and trackers on the picture when a larger version of it comes, a
   actions.setPropertyValue('video', `effects.${mask}.path`, path(20), 1)
   const tracker = actions.addTracker('video', { x: 80, y: 90 })
   actions.writeTrackerSamples('video', tracker, { 0: { x: 80, y: 90, ok: true } })
+  const pin = actions.addPuppetPin('video', { x: 30, y: 40 }, 0, { x: 35, y: 50 })!
   const places = () => {
     const { effects, props } = layerNamed('video')
     const { trackers, sourceSize } = (props.type === 'video' && props.video.tracking) || {}
-    return [effects[0]!.params['path']!.keyframes.map(({ value }) => value), trackers![0]!.samples[0], sourceSize]
+    const { meshData, [pin]: posed } = effects.find(({ effectId }) => effectId === 'puppet')!.params
+    const outlines = effects.find(({ id }) => id === mask)!.params['path']!.keyframes.map(({ value }) => value)
+    return [outlines, trackers![0]!.samples[0], sourceSize, meshData!.value, posed!.value]
   }
   const before = places()
-  const twice = [[path(20), path(40)], { x: 160, y: 180, ok: true }, { x: 640, y: 360 }]
+  const pinned = { pins: [{ id: pin, restX: 60, restY: 80 }] }
+  const twice = [[path(20), path(40)], { x: 160, y: 180, ok: true }, { x: 640, y: 360 }, pinned, { x: 70, y: 100 }]
   actions.replaceAsset('clip', { width: 640, height: 360 })
   expect(places()).toEqual(twice)
   actions.replaceAsset('clip', { width: 640, height: 640 })
@@ -136,6 +145,43 @@ it('leaves what follows a film where it was in the picture, and as large there, 
       { x: 50, y: 60 },
     ],
   ])
+})
+
+it('shows a larger version of a picture as large as the smaller one, and all that hangs on it in its place', () => {
+  const layers = [
+    testLayer('image', 'scan', {}, { assetId: 'clip' }),
+    testLayer('image', 'detail', { parentId: 'scan' }, { assetId: 'clip' }),
+    testLayer('text', 'label', { parentId: 'detail' }),
+    testLayer('image', 'plane', {}, { assetId: 'clip' }),
+    testLayer('text', 'caption', { parentId: 'plane' }),
+  ]
+  for (const layer of layers.slice(3)) setLayer3D(layer, true)
+  openTestComp(layers)
+  actions.addAsset({ ...clip, type: 'image', width: 320, height: 180 })
+  for (const [index, { id }] of layers.entries()) {
+    actions.setPropertyValue(id, 'transform.position', { x: 90 * index, y: 70 }, 0)
+    actions.setPropertyValue(id, 'transform.anchor', { x: 12, y: 30 }, 0)
+    actions.setPropertyValue(id, 'transform.rotation', 25 * index, 0)
+  }
+  for (const id of ['plane', 'caption']) actions.setPropertyValue(id, 'transform.yRotation', 40, 0)
+  actions.toggleStopwatch('scan', 'transform.scale', 0)
+  actions.setPropertyValue('scan', 'transform.scale', { x: 150, y: 150 }, 2)
+
+  /** Where the corners of the pictures, and places on the texts, are in space. */
+  const places = (enlarged: number) =>
+    activeComp().layers.flatMap((layer) => {
+      const size = layer.type === 'image' ? enlarged : 1
+      return [0, 1, 2].flatMap((time) =>
+        [-160, 160].flatMap((x) => {
+          const at = transformPoint3(drawnWorldMatrix(activeComp(), layer, time), { x: x * size, y: 90 * size, z: 0 })
+          return [at.x, at.y, at.z]
+        }),
+      )
+    })
+  const before = places(1).map((value) => expect.closeTo(value, 6))
+  actions.replaceAsset('clip', { width: 640, height: 360 })
+  expect(layerNamed('plane').transform.scale.value).toMatchObject({ x: 50, y: 50 })
+  expect(places(2)).toEqual(before)
 })
 
 it('keeps one swatch for colours that look the same', () => {

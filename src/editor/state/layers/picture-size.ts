@@ -1,12 +1,22 @@
 import { applyAffineLinear2D } from '../../../document/geometry/affine-2d.ts'
+import { pointParamSpace } from '../../../document/layers/point-spaces.ts'
 import { mapPathAffine2D } from '../../../document/layers/shape-outlines.ts'
+import { isMeshWarpParamId, parseMeshRect } from '../../../document/paths/mesh-warp-grid.ts'
 import type { Composition, Project } from '../../../document/records/document-types.ts'
-import type { Affine2D } from '../../../document/records/geometry-types.ts'
-import type { Layer } from '../../../document/records/layer-types.ts'
+import type { Affine2D, Mat4 } from '../../../document/records/geometry-types.ts'
+import type { EffectInstance, Layer } from '../../../document/records/layer-types.ts'
+import type { AnimatedProperty } from '../../../document/records/property-types.ts'
+import { isLayer3D } from '../../../document/records/three-d-switch.ts'
 import type { VideoTracking } from '../../../document/records/tracking-types.ts'
-import type { Vector } from '../../../document/records/value-types.ts'
 import { isPathValue } from '../../../document/records/value-predicates.ts'
-import { changePositions, changeValues } from '../properties/transform-rebasing.ts'
+import type { PropertyValue, Vector } from '../../../document/records/value-types.ts'
+import { normalizePuppetPins } from '../../../render/content/puppet/puppet-pins.ts'
+import {
+  changePositions,
+  changeValues,
+  rebaseTransform2D,
+  rebaseTransform3D,
+} from '../properties/transform-rebasing.ts'
 import { plainRecord } from '../working-copy.ts'
 import { layerAssetId } from './source-range.ts'
 
@@ -27,45 +37,75 @@ function enlargement(from: PictureSize, to: PictureSize): Affine2D | null {
 }
 
 /**
- * Once layers show their picture in another size: masks, trackers, the anchor and what follows the layers go on lying
- * where they did in the picture. Pictures of other proportions are others, and change nothing.
+ * Once a layer shows its picture in another size: it takes up the same place in the composition as before, and so do
+ * its children. Its masks, trackers, anchor and the points of its effects go on lying where they did in the picture.
+ * Pictures of other proportions are others, and change nothing.
  */
-export function keepPlacesInPicture(
-  { layers }: Composition,
-  resizedIds: ReadonlySet<string>,
-  from: PictureSize,
-  to: PictureSize,
-): void {
+export function keepPlacesInPicture({ layers }: Composition, layer: Layer, from: PictureSize, to: PictureSize): void {
   const matrix = enlargement(from, to)
   if (!matrix) return
-  for (const layer of layers) {
-    const isResized = resizedIds.has(layer.id)
-    if (isResized) keepOwnPlaces(layer, matrix)
-    if (layer.parentId && resizedIds.has(layer.parentId)) keepPlaceInParent(layer, matrix, isResized)
-  }
-}
-
-/** What shows the same picture has grown by itself. */
-function keepPlaceInParent({ transform }: Layer, matrix: Affine2D, isResized: boolean) {
-  const scaleVector = (vector: Vector) => ({ ...vector, ...applyAffineLinear2D(matrix, vector) })
-  changePositions(transform.position, scaleVector, scaleVector)
-  if (!isResized) changeValues(transform.scale, scaleVector)
-}
-
-function keepOwnPlaces(layer: Layer, matrix: Affine2D) {
-  const scale = matrix[0]
-  for (const { effectId, params } of layer.effects) {
-    if (effectId !== 'mask') continue
-    const { path, expansion } = params
-    if (path) changeValues(path, (value) => (isPathValue(value) ? mapPathAffine2D(value, matrix) : value))
-    if (expansion) changeValues(expansion, (value) => (typeof value === 'number' ? value * scale : value))
-  }
-  const scalePoint = <Point extends { x: number; y: number }>(point: Point) => ({
+  const [x, , , y] = matrix
+  for (const effect of layer.effects) scaleEffectPlaces(effect, matrix)
+  const { anchor, scale } = layer.transform
+  // In depth, too, so that what hangs on the layer isn't skewed when it turns.
+  const scaleInSpace = <Point extends Vector>(point: Point) => ({
     ...point,
     ...applyAffineLinear2D(matrix, point),
+    ...('z' in point && { z: point.z * x }),
   })
-  changePositions(layer.transform.anchor, scalePoint, scalePoint)
-  if (layer.props.type === 'video' && layer.props.video.tracking) scaleTracking(layer.props.video.tracking, scalePoint)
+  changePositions(anchor, scaleInSpace, scaleInSpace)
+  changeValues(scale, (value) => ({
+    ...value,
+    x: value.x / x,
+    y: value.y / y,
+    ...('z' in value && { z: value.z / x }),
+  }))
+  if (layer.props.type === 'video' && layer.props.video.tracking) {
+    scaleTracking(layer.props.video.tracking, (point) => ({ ...point, ...applyAffineLinear2D(matrix, point) }))
+  }
+  const inSpace: Mat4 = [x, 0, 0, 0, 0, y, 0, 0, 0, 0, 'z' in plainRecord(scale).value ? x : 1, 0, 0, 0, 0, 1]
+  for (const child of layers) {
+    if (child.parentId !== layer.id) continue
+    if (isLayer3D(child)) rebaseTransform3D(child, inSpace)
+    else rebaseTransform2D(child, matrix, 0)
+  }
+}
+
+/** Places on the layer that are typed, not dragged in the picture. */
+const TYPED_PLACES: ReadonlySet<string> = new Set([
+  'linear-array.offset',
+  'transform-fx.anchor',
+  'transform-fx.position',
+])
+
+const isPlace = (effectId: string, id: string) =>
+  pointParamSpace(effectId, id) !== null ||
+  TYPED_PLACES.has(`${effectId}.${id}`) ||
+  (effectId === 'mesh-warp' && isMeshWarpParamId(id))
+
+/** What an effect does somewhere in the picture stays there. The sizes of its patterns stay as they were set. */
+function scaleEffectPlaces({ effectId, params }: EffectInstance, matrix: Affine2D): void {
+  const scalePoint = (point: Vector) => ({ ...point, ...applyAffineLinear2D(matrix, point) })
+  for (const [id, param] of Object.entries(params)) {
+    if (effectId === 'mask' && id === 'path') {
+      changeValues(param, (value) => (isPathValue(value) ? mapPathAffine2D(value, matrix) : value))
+    } else if (effectId === 'mask' && id === 'expansion') {
+      changeValues(param, (value) => (typeof value === 'number' ? value * matrix[0] : value))
+    } else if (isPlace(effectId, id)) {
+      changePositions(param as AnimatedProperty<Vector>, scalePoint, scalePoint)
+    } else if (id === 'meshData') changeValues(param, (value) => scaleMesh(value, matrix))
+  }
+}
+
+/** The area of a mesh, or where the pins of a puppet hold the picture at rest. */
+function scaleMesh(mesh: PropertyValue, matrix: Affine2D): PropertyValue {
+  const [x, , , y] = matrix
+  const rect = parseMeshRect(mesh)
+  if (rect) return { x: rect.x * x, y: rect.y * y, w: rect.w * x, h: rect.h * y }
+  const { pins } = normalizePuppetPins(mesh)
+  if (pins.length === 0) return mesh
+  const scaled = pins.map((pin) => ({ ...pin, restX: pin.restX * x, restY: pin.restY * y }))
+  return { ...(mesh as object), pins: scaled } as unknown as PropertyValue
 }
 
 function scaleTracking(
@@ -93,7 +133,6 @@ export function keepPlacesInAsset({ compositions, assets }: Project, assetId: st
   const to = assets.find(({ id }) => id === assetId)
   if (!to || !enlargement(from, to)) return
   for (const comp of compositions) {
-    const showing = comp.layers.filter((layer) => layerAssetId(layer) === assetId)
-    keepPlacesInPicture(comp, new Set(showing.map(({ id }) => id)), from, to)
+    for (const layer of comp.layers) if (layerAssetId(layer) === assetId) keepPlacesInPicture(comp, layer, from, to)
   }
 }

@@ -5,16 +5,25 @@ import type { Layer } from '../records/layer-types.ts'
 import { videoTrackers } from '../records/property-paths.ts'
 import { mediumOf } from '../records/value-predicates.ts'
 
-/**
- * Whether both were one layer before a cut. One may show another medium by now, such as a new take of a sentence, but not
- * a composition that took its place.
- */
-function isPieceOf(other: Layer, layer: Layer): boolean {
-  const isCutOff = layer.cutGroup !== undefined && other.cutGroup === layer.cutGroup
-  return isCutOff && !mediumOf(other) === !mediumOf(layer)
+/** Whether both were one layer before a cut. */
+function isCutFrom(other: Layer, layer: Layer): boolean {
+  return layer.cutGroup !== undefined && other.cutGroup === layer.cutGroup
 }
 
-/** A layer and all that was cut from the same one. */
+/**
+ * The same for those who follow its sound or trackers. It may show another medium by now, such as a new take of a
+ * sentence, but not a composition that took its place.
+ */
+function isPieceOf(other: Layer, layer: Layer): boolean {
+  return isCutFrom(other, layer) && !mediumOf(other) === !mediumOf(layer)
+}
+
+/** A layer and all that was cut from the same one, for those who need its picture: compositions have one, too. */
+export function picturePiecesOf(layer: Layer, layers: readonly Layer[]): Layer[] {
+  return layers.filter((other) => other === layer || isCutFrom(other, layer))
+}
+
+/** A layer and all that was cut from the same one, for those who need its sound or trackers. */
 export function piecesOf(layer: Layer, layers: readonly Layer[]): Layer[] {
   return layers.filter((other) => other === layer || isPieceOf(other, layer))
 }
@@ -32,12 +41,13 @@ export function activePieceOf(layer: Layer, layers: readonly Layer[], t: number)
 }
 
 /**
- * What a layer that names another one finds at a time: that one or a piece cut from it. One that was cut from the same
+ * The picture that a layer which names another one finds at a time: that one or a piece cut from it. One that was cut from the same
  * layer means just the piece that it names, and never finds itself.
  */
-export function namedPieceOf(comp: Composition, { cutGroup }: Layer, layerId: string | null | undefined, t: number) {
+export function namedPieceOf(comp: Composition, layer: Layer, layerId: string | null | undefined, t: number) {
   const named = findLayer(comp, layerId)
-  return named && (cutGroup === undefined || cutGroup !== named.cutGroup) ? activePieceOf(named, comp.layers, t) : named
+  if (!named?.cutGroup || isCutFrom(layer, named) || isLayerActiveAt(named, t)) return named
+  return comp.layers.find((other) => isCutFrom(other, named) && isLayerActiveAt(other, t)) ?? named
 }
 
 /** The same; null when it isn't there. */

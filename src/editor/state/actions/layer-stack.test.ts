@@ -113,6 +113,21 @@ it('feeds what begins after a cut from the later half', () => {
   expect(layerNamed('through').matteLayerId).toBe('matte')
 })
 
+it('keeps the pieces of a matte hidden as long as one of them is used, and hides none that it cuts out', () => {
+  openTestComp([testLayer('shape', 'user'), testLayer('shape', 'matte')])
+  const hidden = () => activeComp().layers.flatMap(({ name, visible }) => (visible ? [] : name))
+  actions.setLayersMatte(['user'], 'matte')
+  actions.splitLayers(['user', 'matte'], 3)
+  actions.removeLayers(['user'])
+  expect(hidden()).toEqual(['matte', 'matte'])
+  const later = activeComp().layers.find(({ name }) => name === 'user')!
+  actions.setLayersMatte([later.id], null)
+  expect(hidden()).toEqual([])
+  const half = activeComp().layers.find(({ name, id }) => name === 'matte' && id !== 'matte')!
+  actions.setLayersMatte([half.id], 'matte')
+  expect(activeComp().layers.flatMap(({ id, visible }) => (visible ? [] : id))).toEqual(['matte'])
+})
+
 it('moves layers as one block, below the camera', () => {
   actions.moveLayersInStack(['matte', 'child'], 'front')
   expect(layerNames()).toEqual(['camera', 'child', 'matte', 'hull', 'linked', 'parent'])

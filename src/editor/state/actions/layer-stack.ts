@@ -8,7 +8,7 @@ import { changeActiveComp } from '../layer-change.ts'
 import { nameCopiesInFormulas } from '../layers/formula-names.ts'
 import { keepHeardSums } from '../layers/heard-sums.ts'
 import { copyLayersAsNew, type LayerCopies } from '../layers/layer-copies.ts'
-import { type MapId, mapLayerReferences, setMatteVisible, showUnusedMattes } from '../layers/layer-references.ts'
+import { hideMatte, type MapId, mapLayerReferences, showUnusedMattes } from '../layers/layer-references.ts'
 import { deselectLayers, removeLayersFrom } from '../layers/layer-removal.ts'
 import { movableLayers } from '../layers/layer-selection.ts'
 import { keepEarlierParticles } from '../layers/particle-lives.ts'
@@ -172,7 +172,7 @@ function setLayersMatte(layerIds: readonly string[], matteId: string | null) {
       const former = layer.matteLayerId ?? null
       if (former && former !== matteId) formerMattes.push(former)
       if (former !== matteId) layer.matteLayerId = matteId
-      if (matteId) setMatteVisible(comp, matteId, false)
+      if (matteId) hideMatte(comp, layer, matteId)
     }
     showUnusedMattes(comp, formerMattes)
   })

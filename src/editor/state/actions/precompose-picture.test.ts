@@ -1,4 +1,5 @@
 import { beforeEach, expect, it } from 'vitest'
+import { shapePropsOf } from '../../../document/records/value-predicates.ts'
 import { trackPointPath } from '../../../document/records/property-paths.ts'
 import {
   addNamed,
@@ -70,6 +71,25 @@ it.each(WAYS)('keeps what all pieces of a cut sound move, whichever of them goes
   }
 })
 
+it.each(WAYS)(
+  'keeps what all pieces of a cut stencil or map leave of others, whichever goes inside (%o)',
+  (options) => {
+    for (const matte of [addNamed('Matte'), addSound('video')]) {
+      const [cutOut, mapped] = [addNamed('Cut out'), addNamed('Mapped')]
+      actions.setLayersMatte([cutOut], matte)
+      actions.addEffect(mapped, 'displacement-map', { mapLayer: { value: matte, keyframes: [] } })
+      actions.splitLayers([matte], 2)
+      const later = activeComp().layers.find(
+        ({ id, cutGroup }) => cutGroup === layerNamed(matte).cutGroup && id !== matte,
+      )!
+      for (const ids of [[matte], [later.id], [matte, later.id], [cutOut], [mapped]]) {
+        expect([ids, changeOfPicture(TIMES, () => actions.precompose(ids, options))]).toEqual([ids, null])
+        actions.undo()
+      }
+    }
+  },
+)
+
 it('leaves a sound that is pinned to a tracker in a composition that goes on working', () => {
   const film = addSound('video')
   const music = addSound('audio')
@@ -139,6 +159,14 @@ it('names layers whose parent slants them among those that lose something', () =
   expect(partings()).toEqual([])
   actions.setPropertyValue(child, ROTATION, 30)
   expect(partings()).toEqual(['Child'])
+})
+
+it('names hulls round the later piece of a layer among them, too', () => {
+  const [inner, other, hull] = [addNamed('Inner'), addNamed('Other'), addNamed('Hull', 'convexHull')]
+  actions.updateLayer(hull, (layer) => void (shapePropsOf(layer)!.layerIds = [inner, other]))
+  actions.splitLayers([inner], 2)
+  const later = activeComp().layers.find(({ id, cutGroup }) => cutGroup && id !== inner)!
+  expect(partingsOf(activeComp(), new Set([later.id])).map(({ follower }) => follower.name)).toEqual(['Hull'])
 })
 
 it('keeps the clocks of layers that move to the start of a shorter composition', () => {

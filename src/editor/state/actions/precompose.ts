@@ -1,5 +1,5 @@
 import { generateId } from '../../../base/ids.ts'
-import { piecesOf } from '../../../document/evaluation/cut-pieces.ts'
+import { picturePiecesOf, piecesOf } from '../../../document/evaluation/cut-pieces.ts'
 import { createComposition, createLayer } from '../../../document/layers/layer-factory.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { Layer, Marker } from '../../../document/records/layer-types.ts'
@@ -66,11 +66,13 @@ function sharedMatte(moved: readonly Layer[], isMoved: (id: string) => boolean):
 function handMattesOver(comp: Composition, precomp: Layer, moved: readonly Layer[], isMoved: (id: string) => boolean) {
   const shared = sharedMatte(moved, isMoved)
   if (shared) Object.assign(precomp, shared)
-  const [only, ...others] = moved
+  const [only] = moved
+  // What else was cut from a matte goes on serving, which a composition can't do for it.
+  const isWhole = moved.length === 1 && picturePiecesOf(only!, plainRecord(comp).layers).length === 1
   for (const layer of comp.layers) {
     if (isMoved(layer.id)) {
       if (shared) layer.matteLayerId = null
-    } else if (others.length === 0 && layer.matteLayerId === only!.id) {
+    } else if (isWhole && layer.matteLayerId === only!.id) {
       layer.matteLayerId = precomp.id
       precomp.visible = only!.visible
       findLayer(comp, only!.id)!.visible = true

@@ -1,4 +1,4 @@
-import { piecesOf } from '../../../document/evaluation/cut-pieces.ts'
+import { picturePiecesOf } from '../../../document/evaluation/cut-pieces.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { EffectInstance, Layer } from '../../../document/records/layer-types.ts'
 import type { AnimatedProperty, Modifier } from '../../../document/records/property-types.ts'
@@ -65,17 +65,25 @@ export function forgetRemovedLayers(comp: Composition, removed: readonly Layer[]
 
 /** Layers that were hidden while they served as mattes come back when nobody uses them any more. */
 export function showUnusedMattes(comp: Composition, formerMatteIds: readonly string[]): void {
+  const { layers } = plainRecord(comp)
+  const usedIds = new Set(layers.map(({ matteLayerId }) => matteLayerId))
   for (const matteId of formerMatteIds) {
-    const isInUse = comp.layers.some(({ matteLayerId }) => matteLayerId === matteId)
-    if (!isInUse) setMatteVisible(comp, matteId, true)
+    const pieces = mattePieces(layers, matteId)
+    if (pieces.some(({ id }) => usedIds.has(id))) continue
+    for (const { id } of pieces) findLayer(comp, id)!.visible = true
   }
 }
 
-/** With all pieces that were cut from it: whatever uses one uses the others at their times. */
-export function setMatteVisible(comp: Composition, matteId: string, visible: boolean): void {
-  const { layers } = plainRecord(comp)
+/** Whatever uses one piece of a cut matte uses the others at their times, unless it was cut from the same layer. */
+export function hideMatte(comp: Composition, user: Layer, matteId: string): void {
+  const pieces = mattePieces(plainRecord(comp).layers, matteId)
+  const isOwn = pieces.some(({ id }) => id === user.id)
+  for (const { id } of pieces) if (!isOwn || id === matteId) findLayer(comp, id)!.visible = false
+}
+
+function mattePieces(layers: readonly Layer[], matteId: string): Layer[] {
   const matte = layers.find(({ id }) => id === matteId)
-  for (const { id } of matte ? piecesOf(matte, layers) : []) findLayer(comp, id)!.visible = visible
+  return matte ? picturePiecesOf(matte, layers) : []
 }
 
 /** For copies of effects: what named one of their sources, on the layer of that, names its copy on the new layer. */

@@ -1,4 +1,5 @@
 import { layerWorldMatrix } from '../../../document/layers/layer-matrices.ts'
+import { picturePiecesOf } from '../../../document/evaluation/cut-pieces.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import { findLayer } from '../../../document/records/layer-lookup.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
@@ -52,7 +53,9 @@ function isSlanted(comp: Composition, layer: Layer): boolean {
 export function partingsOf(comp: Composition, movedIds: ReadonlySet<string>): Parting[] {
   return comp.layers.flatMap((follower) =>
     namedLayers(follower).flatMap(({ id, use }) => {
-      const followed = movedIds.has(id) === movedIds.has(follower.id) ? null : findLayer(comp, id)
+      const named = findLayer(comp, id)
+      const pieces = named && use === 'outline' ? picturePiecesOf(named, comp.layers) : [named]
+      const followed = pieces.find((piece) => piece && movedIds.has(piece.id) !== movedIds.has(follower.id))
       if (!followed) return []
       const isCarried = use === 'parent' && (isMoving(comp, followed) || isSlanted(comp, follower))
       return isCarried || use === 'outline' ? [{ follower, followed }] : []

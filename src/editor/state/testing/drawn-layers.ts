@@ -1,4 +1,4 @@
-import { activeLayerOf } from '../../../document/evaluation/cut-pieces.ts'
+import { activeLayerOf, activePiecesOf } from '../../../document/evaluation/cut-pieces.ts'
 import {
   makeEvaluationContext,
   setEvaluationAssets,
@@ -111,7 +111,11 @@ class FrameReader {
   #takenFrom(comp: Composition, by: Layer, id: string, time: number, isSound = false): unknown {
     const layer = findLayer(comp, id)
     if (!layer) return id
-    if (isSound) return this.#heardFrom(comp, layer, time)
+    if (isSound) {
+      const heard = activePiecesOf(layer, comp.layers, time).map((piece) => this.#heardFrom(comp, piece, time))
+      // A muted copy beside its source adds nothing: the loudest counts.
+      return [...new Map(heard.map((each) => [JSON.stringify(each), each])).values()]
+    }
     const shown = activeLayerOf(comp, by, id, time)
     if (!shown || this.#open.has(id)) return []
     this.#open.add(id)

@@ -1,7 +1,6 @@
 import { timeRemapPropertyOf } from '../../../document/evaluation/time-remap.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import { isBoundToCompTime } from '../layers/comp-start.ts'
-import { namedLayers } from '../layers/layer-references.ts'
 import { partingsOf } from '../layers/partings.ts'
 import { hasOwnSource } from '../layers/source-comp.ts'
 import { runInUndoBatch } from '../undo-history.ts'
@@ -77,10 +76,6 @@ export const REARRANGING_EDITS: Readonly<Record<string, (random: Random) => void
   split(random) {
     const ids = someLayers(random)
     const time = random.upTo(100) / activeComp().fps
-    // Who needs a layer's picture or sound on both sides of the cut goes on with its first half.
-    const needed = activeComp()
-      .layers.filter(({ inPoint, outPoint }) => inPoint < time && outPoint > time)
-      .flatMap((layer) => namedLayers(layer).flatMap(({ id, use }) => (use === 'parent' || use === 'link' ? [] : id)))
-    if (!ids.some((id) => needed.includes(id))) actions.splitLayers(ids, time)
+    actions.splitLayers(ids, time)
   },
 }

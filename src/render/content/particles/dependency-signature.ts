@@ -1,5 +1,5 @@
 import { COLLISION_LAYER_PARAM, layerSlotValues } from '../../../document/effects/layer-slots.ts'
-import { piecesOf } from '../../../document/evaluation/cut-pieces.ts'
+import { picturePiecesOf, piecesOf } from '../../../document/evaluation/cut-pieces.ts'
 import { evaluatedProject } from '../../../document/evaluation/evaluation-context.ts'
 import { intrinsicMediaSize, isMediaSizedLayer } from '../../../document/paths/path-guides.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
@@ -95,7 +95,7 @@ class DependencyCollector {
 
   /** Lines and hulls, too, go on with the pieces. */
   #followedOf(referring: Layer, other: Layer): readonly Layer[] {
-    return shapePropsOf(referring)?.layerIds?.includes(other.id) ? piecesOf(other, this.#comp.layers) : [other]
+    return shapePropsOf(referring)?.layerIds?.includes(other.id) ? picturePiecesOf(other, this.#comp.layers) : [other]
   }
 
   #roleOf(referring: Layer, id: string): DependencyRole {

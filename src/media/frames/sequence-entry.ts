@@ -74,8 +74,11 @@ export class SequenceEntry {
     return this.#current >= 0 ? this.#canvas : null
   }
 
+  /** Without those of pictures that the sequence lacks: motion goes on from the one before to the one after. */
   get flowTimes(): readonly number[] {
-    return (this.#flowTimes ??= uniqueSortedTimes(this.#sampleTimes))
+    return (this.#flowTimes ??= uniqueSortedTimes(
+      this.#table.samples.flatMap(({ size, time }) => (size > 0 ? time : [])),
+    ))
   }
 
   get #sampleTimes(): readonly number[] {

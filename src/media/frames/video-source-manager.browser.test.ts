@@ -185,6 +185,19 @@ it('an image sequence is read frame by frame, and follows its frame rate', async
   expect(await createManager().seekExact('b', url, 0, broken)).toBeNull()
 })
 
+it('between the pictures of a sequence, those that it lacks are bridged', async () => {
+  const frames = [await pngOfGray(50), new Blob(), await pngOfGray(150)]
+  const sequence: SequenceInfo = { fps: 10, sizes: frames.map(({ size }) => size), mime: 'image/png' }
+  const flow = { enabled: true, engine: 'blend', mode: 'export' } as const
+  const [manager, url] = [createManager(), urlOf(new Blob(frames))]
+  for (const [time, gray] of [
+    [0.05, 75],
+    [0.1, 100],
+  ] as const) {
+    expect(grayOf((await manager.seekExact('a', url, time, sequence, flow))!)).toBeCloseTo(gray, -1)
+  }
+})
+
 it('a picture that a sequence of floats lacks is missing, whatever was shown before', async () => {
   const frames = [
     new Blob([createExr({ width: 2, height: 2 })]),

@@ -8,8 +8,8 @@ import { isLayer3D } from '../../../document/records/three-d-switch.ts'
 import { PARTICLE_EMITTER_EFFECT_ID, PARTICLE_RENDER_ONLY_PARAMS } from '../../effects/catalogue/particle-emitter.ts'
 
 /**
- * What particles need of a layer: what they are born from, only its outline, or only its place. Cameras, and layers
- * whose values others read, count with everything.
+ * What particles need of a layer: what they are born from, only its outline, or only where and when it is. Cameras, and
+ * layers whose values others read, count with everything.
  */
 export type DependencyRole = 'source' | 'geometry' | 'transform' | 'whole'
 
@@ -50,9 +50,20 @@ function contentOf(layer: Layer, role: DependencyRole, emitterId: string): objec
   if (role === 'whole') return { ...layer, name: undefined, labelColor: undefined, locked: undefined }
   const transform = { ...layer.transform, opacity: undefined }
   if (role === 'transform') {
+    const { inPoint, outPoint } = layer
     const { parentId, parentTrackerId, parentTrackerId2, parentTrackerMode, parentStabilized } = layer
     const threeD = isLayer3D(layer) || undefined
-    return { transform, parentId, parentTrackerId, parentTrackerId2, parentTrackerMode, parentStabilized, threeD }
+    return {
+      transform,
+      inPoint,
+      outPoint,
+      parentId,
+      parentTrackerId,
+      parentTrackerId2,
+      parentTrackerMode,
+      parentStabilized,
+      threeD,
+    }
   }
   return {
     ...layer,

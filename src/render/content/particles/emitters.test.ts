@@ -276,6 +276,17 @@ describe('what a simulation depends on', () => {
     expect(signature({ ...changes, parent: piece(moved) })).not.toBe(signature(changes))
   })
 
+  it('is how long the layers last that a line joins', () => {
+    const line = (layer: Layer): Layer => {
+      const made = createLayer('connector', createComposition())
+      if (made.props.type !== 'connector') throw new TypeError(made.type)
+      const props = { ...made.props, shape: { ...made.props.shape, layerIds: ['other', 'wall'] } }
+      return { ...made, id: layer.id, effects: layer.effects, props }
+    }
+    const shorter = (layer: Layer) => ({ ...layer, outPoint: 2 })
+    expect(signature({ emitter: line, other: shorter })).not.toBe(signature({ emitter: line }))
+  })
+
   it('is the sound that is heard: its file, and the pieces that it was cut into', () => {
     const sound = createLayer('audio', createComposition(), { assetId: 'song' })
     const piece = (id: string, inPoint: number) => () => ({ ...sound, id, inPoint, cutGroup: 'cut' })

@@ -11,6 +11,14 @@ const SPACE = { airResistance: 0, gravity: 0 }
 const PASSIVE = { type: 'passive' } as const
 const ALL_WALLS = { top: true, bottom: true, left: true, right: true }
 
+/** C, O, L and T. */
+const LETTERS = [
+  outline([0, 0, 60, 0, 60, 18, 18, 18, 18, 72, 60, 72, 60, 90, 0, 90]),
+  outline([0, 0, 60, 0, 60, 90, 0, 90], [18, 18, 42, 18, 42, 72, 18, 72]),
+  outline([0, 0, 18, 0, 18, 72, 60, 72, 60, 90, 0, 90]),
+  outline([0, 0, 66, 0, 66, 18, 42, 18, 42, 90, 24, 90, 24, 18, 0, 18]),
+]
+
 const placeOf = (simulation: RigidBodySimulation, id: string, frame: number) =>
   simulation.posesAt(frame)!.get(id)!.position
 
@@ -142,12 +150,7 @@ describe('motion', () => {
 
   it('drops the letters of a word into a cup, the same way each time', () => {
     const cup = outline([-200, -300, -170, -300, -120, 0, 120, 0, 170, -300, 200, -300, 145, 30, -145, 30])
-    const letters = [
-      outline([0, 0, 60, 0, 60, 18, 18, 18, 18, 72, 60, 72, 60, 90, 0, 90]),
-      outline([0, 0, 60, 0, 60, 90, 0, 90], [18, 18, 42, 18, 42, 72, 18, 72]),
-      outline([0, 0, 18, 0, 18, 72, 60, 72, 60, 90, 0, 90]),
-      outline([0, 0, 66, 0, 66, 18, 42, 18, 42, 90, 24, 90, 24, 18, 0, 18]),
-    ].map((letter, i) => body(`${i}`, [810 + 78 * i, 200 - 25 * i], {}, letter))
+    const letters = LETTERS.map((letter, i) => body(`${i}`, [810 + 78 * i, 200 - 25 * i], {}, letter))
     const setting = scene([...letters, body('cup', [960, 900], PASSIVE, cup)])
     const simulation = solved(setting, 150)
     for (const { region } of simulation.displayShapesAt(150).slice(0, 4)) {
@@ -163,6 +166,20 @@ describe('motion', () => {
 })
 
 describe('overlaps', () => {
+  it.each([
+    { fps: 12, scale: 100, first: 0 },
+    { fps: 30, scale: 100, first: 6 },
+    { fps: 25, scale: 40, first: 8 },
+  ])('leaves no letters of a pile stuck in each other: %o', ({ fps, scale, first }) => {
+    const letters = Array.from({ length: 16 }, (_, i) => {
+      const x = 700 + ((i % 4) * 80 + ((i * 7 + first) % 5)) * (scale / 100)
+      const y = 700 - Math.floor(i / 4) * 1.15 * scale
+      const letter = body(`${i}`, [x, y], {}, LETTERS[(i * 3 + (i >> 2) + first) % 4])
+      return withTransform(letter, { scale: staticProperty({ x: scale, y: scale }) })
+    })
+    expect(largestOverlap(solved(scene(letters, {}, { fps }), 7 * fps), 7 * fps)).toBeLessThan(15)
+  })
+
   it.each([0, 100, 200])(
     'parts bodies that start within each other, with an impulse of %i percent',
     (overlapImpulse) => {

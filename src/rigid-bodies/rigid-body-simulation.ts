@@ -28,6 +28,8 @@ export interface DisplayShape {
 /** Per second, at an air resistance of 100 %. */
 const FULL_DAMPING = 3
 const DEFAULT_BUDGET_MS = 12
+/** Just below the slowest rate of films, 23.976: longer frames are solved in parts, or bodies would run into each other. */
+const LOWEST_STEP_RATE = 23.9
 /** An out point on a frame may lie a rounding error behind it. */
 const FRAME_TOLERANCE = 1e-6
 
@@ -208,8 +210,8 @@ export class RigidBodySimulation {
     const frame = this.cachedThrough + 1
     for (const entry of this.tracked) entry.prepareFrame(frame)
     world.fields = this.resolveFields(frame, false)
-    // Faster means more steps, never longer ones.
-    const steps = Math.ceil(this.timeScale)
+    // Faster or slower frames mean more steps, never longer ones.
+    const steps = Math.ceil(this.timeScale) * Math.ceil(LOWEST_STEP_RATE / comp.fps)
     const docDt = 1 / comp.fps / steps
     for (let i = 0; i < steps; i++) world.step(physicsDtPerFrame / steps, frame / comp.fps + i * docDt, docDt)
     for (const entry of this.tracked) if (!entry.body.dormant) entry.wakeFrame ??= frame

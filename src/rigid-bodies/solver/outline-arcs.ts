@@ -66,11 +66,22 @@ function arcOf(edge: Edge): Arc | null {
   }
 }
 
-function findArcs(parts: readonly ConvexPart[]): (Arc | null)[][] {
-  const edges = parts.map((part) => part.map((from, i) => edgeOf(from, part[i + 1] ?? part[0]!)))
-  const keyed = edges.flat().map((edge) => ({ edge, from: pointKey(edge.from), to: pointKey(edge.to) }))
+const edgesOf = (part: ConvexPart): Edge[] => part.map((from, i) => edgeOf(from, part[i + 1] ?? part[0]!))
+
+/** Without those between two parts; with the keys of their ends. */
+function keyedOutline(edges: readonly Edge[]) {
+  const keyed = edges.map((edge) => ({ edge, from: pointKey(edge.from), to: pointKey(edge.to) }))
   const all = new Set(keyed.map(({ from, to }) => `${from} ${to}`))
-  const onOutline = keyed.filter(({ from, to }) => !all.has(`${to} ${from}`))
+  return keyed.filter(({ from, to }) => !all.has(`${to} ${from}`))
+}
+
+export function outlineLength(parts: readonly ConvexPart[]): number {
+  return keyedOutline(parts.flatMap(edgesOf)).reduce((sum, { edge }) => sum + edge.length, 0)
+}
+
+function findArcs(parts: readonly ConvexPart[]): (Arc | null)[][] {
+  const edges = parts.map(edgesOf)
+  const onOutline = keyedOutline(edges.flat())
   const starts = new Map<string, Edge[]>()
   for (const { edge, from } of onOutline) starts.set(from, [...(starts.get(from) ?? []), edge])
   for (const { edge, to } of onOutline) {

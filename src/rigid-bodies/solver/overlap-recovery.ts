@@ -2,15 +2,20 @@ import type { Vec2 } from '../../document/records/value-types.ts'
 import { PENETRATION_SLOP } from './contacts.ts'
 import { canAffectEachOther, capVelocity, effectiveInvMass, type PhysicsBody, wakePair } from './physics-body.ts'
 import { separationVector } from './separation-vector.ts'
+import { strokeThickness } from './stroke-thickness.ts'
 import { forEachNearPair, worldPartsOf } from './world-parts.ts'
 
-// Two remedies for bodies that overlap without having collided, which contacts alone would part only slowly.
+// Remedies for bodies that overlap, which contacts alone would part only slowly or never.
 
 /** A kick of standard strength clears its overlap in this time. */
 const KICK_SECONDS = 0.2
 const MAX_KICK_SPEED = 4000
 const RECOVERY_TOLERANCE = 0.12
 const MAX_RECOVERY_PASSES = 8
+/** In pixels. Resting and bouncing bodies are less deep in each other. */
+const STUCK_DEPTH = 1
+/** Of the thinner body's strokes. What has a longer way out is wedged in, and would hop for ever. */
+const LONGEST_WAY_SHARE = 1.5
 
 /** Hands each movable body its share of a move that parts the two: the lighter one gives way more. */
 function shareMove(a: PhysicsBody, b: PhysicsBody, take: (body: PhysicsBody, share: number) => void) {
@@ -44,6 +49,19 @@ export function spawnOverlapKicks(bodies: readonly PhysicsBody[], spawned: Reado
   }
 }
 
+/** Answers those that have moved. */
+function moveApart(a: PhysicsBody, b: PhysicsBody, way: Vec2): PhysicsBody[] {
+  const moved: PhysicsBody[] = []
+  shareMove(a, b, (body, share) => {
+    body.position.x += way.x * share
+    body.position.y += way.y * share
+    // The pairs that follow see the new bounds.
+    worldPartsOf(body)
+    moved.push(body)
+  })
+  return moved
+}
+
 /** Answers the bodies that it has moved or woken. Later passes only look at those. */
 function recoveryPass(bodies: readonly PhysicsBody[], movedBefore: ReadonlySet<PhysicsBody> | null) {
   const moved = new Set<PhysicsBody>()
@@ -52,15 +70,23 @@ function recoveryPass(bodies: readonly PhysicsBody[], movedBefore: ReadonlySet<P
     const way = canAffectEachOther(a, b) && separationVector(a, b, RECOVERY_TOLERANCE)
     if (!way) return
     if (wakePair(a, b)) moved.add(a).add(b)
-    shareMove(a, b, (body, share) => {
-      body.position.x += way.x * share
-      body.position.y += way.y * share
-      // The pairs that follow see the new bounds.
-      worldPartsOf(body)
-      moved.add(body)
-    })
+    for (const body of moveApart(a, b, way)) moved.add(body)
   })
   return moved
+}
+
+/**
+ * Parts letters and other hollow shapes that have sunk into each other. Where several parts of a shape are touched, each
+ * pushes another way: contacts alone would let its neighbour sink in further, and stay there.
+ */
+export function freeStuckBodies(bodies: readonly PhysicsBody[]) {
+  forEachNearPair(bodies, (a, b) => {
+    if (a.parts.length + b.parts.length === 2) return
+    const way = canAffectEachOther(a, b) && separationVector(a, b, STUCK_DEPTH)
+    if (!way) return
+    const thickness = Math.min(strokeThickness(a.parts), strokeThickness(b.parts))
+    if (Math.hypot(way.x, way.y) < thickness * LONGEST_WAY_SHARE) moveApart(a, b, way)
+  })
 }
 
 /** Moves overlapping bodies apart and leaves their velocities alone. Answers whether any has moved. */

@@ -3,8 +3,9 @@ import type { ConvexPart } from '../colliders/convex-parts.ts'
 import type { ResolvedForceField } from '../force-fields.ts'
 import { carryOverLoads, type ContactPoint, findContacts, solveContacts } from './contacts.ts'
 import { moveBody, topSpeed } from './move-body.ts'
-import { recoverOverlaps, spawnOverlapKicks } from './overlap-recovery.ts'
+import { freeStuckBodies, recoverOverlaps, spawnOverlapKicks } from './overlap-recovery.ts'
 import { capVelocity, isImmovable, isSolid, type PhysicsBody, setBodyMass, setVelocity } from './physics-body.ts'
+import { refinementFor } from './refinement.ts'
 
 interface RigidBodySolverSettings {
   gravity: Vec2
@@ -71,20 +72,32 @@ export class RigidBodySolver {
     if (!isGroundStill) this.openRecoveryEpisode()
 
     const substeps = substepsAt(accuracy)
-    const duration = dt / substeps
     let hasRecovered = false
     for (let i = 0; i < substeps; i++) {
-      for (const body of bodies) this.accelerate(body, duration, time + (i * docDt) / substeps)
-      if (this.recoveryFrames > 0 && recoverOverlaps(bodies)) hasRecovered = true
-      const contacts = findContacts(bodies, duration)
-      carryOverLoads(contacts, this.contacts)
-      this.contacts = contacts
-      solveContacts(contacts, 3 + accuracy)
-      const resting = isGroundStill ? this.restingBodies(duration) : new Set()
-      const obstacles = bodies.filter(isImmovable)
-      for (const body of bodies) if (!isImmovable(body) && !resting.has(body)) moveBody(body, duration, obstacles)
+      const parts = refinementFor(bodies, dt / substeps)
+      const duration = dt / substeps / parts
+      for (let part = 0; part < parts; part++) {
+        const sampled = time + ((i + part / parts) * docDt) / substeps
+        if (this.substep(bodies, duration, sampled, isGroundStill)) hasRecovered = true
+      }
     }
     this.recoveryFrames = hasRecovered ? this.recoveryFrames - 1 : 0
+  }
+
+  /** Answers whether overlapping bodies were moved apart. */
+  private substep(bodies: readonly PhysicsBody[], duration: number, time: number, isGroundStill: boolean): boolean {
+    const iterations = 3 + this.settings.accuracy
+    for (const body of bodies) this.accelerate(body, duration, time)
+    const hasRecovered = this.recoveryFrames > 0 && recoverOverlaps(bodies)
+    if (this.recoveryFrames === 0) freeStuckBodies(bodies)
+    const contacts = findContacts(bodies, duration)
+    carryOverLoads(contacts, this.contacts)
+    this.contacts = contacts
+    solveContacts(contacts, iterations)
+    const resting = isGroundStill ? this.restingBodies(duration) : new Set()
+    const obstacles = bodies.filter(isImmovable)
+    for (const body of bodies) if (!isImmovable(body) && !resting.has(body)) moveBody(body, duration, obstacles)
+    return hasRecovered
   }
 
   /**

@@ -7,6 +7,7 @@ import {
   ASSET_MEDIA_KEY_PREFIX,
   attachAssetObjectUrls,
   getAssetObjectUrl,
+  linkAssetMedia,
   removeStaleAssetMedia,
   revokeUnusedAssetUrls,
   storeAssetMedia,
@@ -81,6 +82,16 @@ describe('import keys', () => {
     expect((await findAssetByImportKey(assets, key, 3))?.id).toBe('old')
     const frames = await importKeyOfSequence([new Blob(['a']), new Blob(['bc'])])
     expect((await findAssetByImportKey(assets, frames, 3))?.id).toBe('frames')
+  })
+
+  it("don't find a picture that was retouched in its file, so that the original can be imported beside it", async () => {
+    const original = new File(['original'], 'map.png')
+    const key = await importKeyOfFile(original)
+    const find = () => findAssetByImportKey([asset('map', { importKey: key })], key, original.size)
+    linkAssetMedia('map', original)
+    expect((await find())?.id).toBe('map')
+    linkAssetMedia('map', new File(['retouched'], 'map.png'))
+    expect(await find()).toBeUndefined()
   })
 
   it('are made by the host of files on the disk, unless these have changed', async () => {

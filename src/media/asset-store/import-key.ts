@@ -1,5 +1,5 @@
 import type { Asset } from '../../document/records/document-types.ts'
-import { readAssetMedia } from './asset-media.ts'
+import { isAssetMediaLinked, readAssetMedia } from './asset-media.ts'
 import { getFilePath } from './desktop-paths.ts'
 
 const SLICE_BYTES = 4 * 1024 * 1024
@@ -55,6 +55,12 @@ export function importKeyOfSequence(frames: readonly Blob[]): Promise<string> {
   )
 }
 
+/** Whether the asset shows a file that has other contents by now than when it was imported, as a retouched picture. */
+async function isRewritten({ id }: Asset, importedSize: number): Promise<boolean> {
+  const media = isAssetMediaLinked(id) ? await readAssetMedia(id) : null
+  return media !== null && media.size !== importedSize
+}
+
 /** The asset with the same contents. `byteSize` spares reading the media of assets that have no key yet. */
 export async function findAssetByImportKey(
   assets: readonly Asset[],
@@ -62,7 +68,7 @@ export async function findAssetByImportKey(
   byteSize: number,
 ): Promise<Asset | undefined> {
   for (const asset of assets) {
-    if (asset.importKey === importKey) return asset
+    if (asset.importKey === importKey && !(await isRewritten(asset, byteSize))) return asset
     if (asset.importKey || importKey.startsWith('sequence:') !== Boolean(asset.sequence)) continue
     const media = await readAssetMedia(asset.id)
     if (media?.size !== byteSize) continue

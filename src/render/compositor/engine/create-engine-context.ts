@@ -37,7 +37,7 @@ export function createEngineContext(gl: WebGL2RenderingContext): EngineContext {
     targets: new ScratchTargets(gl),
     frame: {
       mode: 'scrub',
-      isEnlarged: false,
+      enlargement: 1,
       assets: new Map(),
       compositions: new Map(),
       sharedIds: new Set(),
@@ -83,8 +83,7 @@ export function setUpFrame(engine: EngineContext, setup: FrameSetup): void {
   // Previews are drawn no finer than the composition, for their speed.
   const finest = mode === 'export' ? Math.max(1, height / size.height) : 1
   const resScale = Math.min(finest, Math.max(region ? 0 : 0.01, width / size.width))
-  const isEnlarged = resScale > 1
-  engine.frame = { mode, isEnlarged, isColorManaged, isFloat, assets, compositions, sharedIds }
+  engine.frame = { mode, enlargement: Math.max(1, resScale), isColorManaged, isFloat, assets, compositions, sharedIds }
   const padOffset = region ? { x: -region.x * resScale, y: -region.y * resScale } : null
   engine.scope = { ...NO_SCOPE, ...scaledSize(size, resScale), resScale, padOffset, openCompositions: [comp.id] }
 }

@@ -17,8 +17,8 @@ interface FrameInputs {
   compositions: ReadonlyMap<string, Composition>
   /** Of the compositions that several layers show. */
   sharedIds: ReadonlySet<string>
-  /** It has more pixels than its composition. */
-  isEnlarged: boolean
+  /** How many pixels it has for each of its composition along a side; 1 when it is smaller. */
+  enlargement: number
   /** Buffers hold floats in the working colour space. */
   isColorManaged: boolean
   /** Buffers hold floats. */

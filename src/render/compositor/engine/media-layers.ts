@@ -25,7 +25,7 @@ function needsGamma(engine: EngineContext, isLinear: boolean | undefined): boole
 
 /** Whether vector art is painted in the size in which it is seen. */
 function isRepainted({ frame }: EngineContext, { layer }: LayerState, asset: Asset | undefined): boolean {
-  return Boolean(asset?.vector && (layer.continuousRaster || frame.isEnlarged))
+  return Boolean(asset?.vector && (layer.continuousRaster || frame.enlargement > 1))
 }
 
 /** The picture of an image layer; asking for it begins to load it. */

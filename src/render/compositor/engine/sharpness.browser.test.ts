@@ -8,6 +8,7 @@ import { createFrameTrials } from '../../testing/frame-trials.ts'
 import { effect } from '../../testing/layer-effects.ts'
 import { differentPixels, type Picture, pixelAt } from '../../testing/pass-bench.ts'
 import {
+  box,
   centered,
   inSpace,
   lensCamera,
@@ -262,4 +263,25 @@ it('a picture that is rendered larger than its composition is painted in its own
     transformed(each, { scale: staticProperty({ x: 200, y: 200 }), position: staticProperty({ x: 160, y: 80 }) })
   const large = scene(320, 160, [title, star].map(enlarged))
   expect(differentPixels(render, await draw({ comp: large, time: 0 }), 8)).toBe(0)
+})
+
+it('so are layers that particles show', async () => {
+  const shown = box(size, { size: { x: 16, y: 16 }, color: WHITE, id: 'shown', visible: false })
+  const still = { rate: 25, speed: 0, gravity: { x: 0, y: 0 }, lifeVariation: 0, fadeIn: 0, sizeVariation: 0 }
+  const emitter = effect('particle-emitter', {
+    ...still,
+    shape: 6,
+    instanceLayer: 'shown',
+    size: 20,
+    rotationVariation: 0,
+  })
+  const source = box(size, { at: { x: 80, y: 40 }, size: { x: 1e-5, y: 1e-5 }, color: WHITE, effects: [emitter] })
+  const comp = scene(160, 80, [source, transformed(shown, { rotation: staticProperty(30) })])
+  const draw = createFrameTrials()
+  const edgeOf = async (width: number) => {
+    const { data } = await draw({ comp, time: 0.04, width })
+    return data.reduce((sum, value, index) => sum + (index % 4 === 3 ? value * (1 - value) : 0), 0)
+  }
+  // Four times as long, and still one pixel wide.
+  expect((await edgeOf(640)) / (await edgeOf(160))).toBeCloseTo(4, 0)
 })

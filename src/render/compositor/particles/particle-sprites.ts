@@ -63,7 +63,7 @@ export class ParticleSprites {
     const known = content && this.#store.find(key, content)
     if (known) return known
     // Particles may be drawn in a buffer that is much smaller than what they show.
-    const resScale = Math.min(1, engine.scope.resScale)
+    const resScale = Math.min(engine.frame.enlargement, engine.scope.resScale)
     const scope = { ...scaledSize(job.comp, resScale), resScale, padOffset: null, flatFrame: null }
     const wasIncomplete = engine.frameIncomplete
     engine.frameIncomplete = false

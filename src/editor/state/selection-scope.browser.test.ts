@@ -52,6 +52,18 @@ it('follows the pointer, but not in neutral places', () => {
   }
 })
 
+it('leaves no file selected for Delete while a layer is edited in a neutral place', () => {
+  page.innerHTML = `
+    <div data-select-scope="files"><i data-scope-neutral></i></div>
+    <div data-select-scope="effects"><i data-scope-neutral></i></div>`
+  setSelectionScope('files')
+  const scopes = Array.from(page.querySelectorAll('i'), (place) => {
+    place.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))
+    return getSelectionScope()
+  })
+  expect(scopes).toEqual(['files', 'layers'])
+})
+
 it('clears what was worked on with the first Escape and the layers with the second', () => {
   setSelectionScope('keyframes')
   expect(press(page)).toEqual(['layers', 'tracking'])

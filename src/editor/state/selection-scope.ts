@@ -47,10 +47,13 @@ export function registerScopeHandler(ofScope: SelectionScope, handler: ScopeHand
 }
 
 function followPointer({ target }: Event) {
-  if (!(target instanceof Element) || target.closest('[data-scope-neutral]')) return
+  if (!(target instanceof Element)) return
   const element = target.closest('[data-select-scope]')
   const found = SCOPES.find((name) => name === element?.getAttribute('data-select-scope'))
-  if (found) setSelectionScope(found, element?.closest('[data-graph-editor]') ? 'graph' : 'timeline')
+  if (target.closest('[data-scope-neutral]')) {
+    // Who edits a layer means that by the next Delete, not a file that was selected before.
+    if (scope === 'files' && found && found !== 'files') setSelectionScope('layers')
+  } else if (found) setSelectionScope(found, element?.closest('[data-graph-editor]') ? 'graph' : 'timeline')
 }
 
 let isTrackerInstalled = false

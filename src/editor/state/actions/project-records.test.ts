@@ -184,6 +184,29 @@ it('shows a larger version of a picture as large as the smaller one, and all tha
   expect(places(2)).toEqual(before)
 })
 
+it('keeps sizes that are driven or followed when a larger version of a picture comes', () => {
+  openTestComp([
+    testLayer('image', 'scan', {}, { assetId: 'clip' }),
+    testLayer('image', 'copy', {}, { assetId: 'clip' }),
+    testLayer('shape', 'logo'),
+    testLayer('shape', 'guide'),
+  ])
+  actions.addAsset({ ...clip, type: 'image', width: 320, height: 180 })
+  const follow = (name: string, layerId: string) => {
+    actions.addModifier(name, 'transform.scale', 'parent')
+    const { id } = layerNamed(name).transform.scale.modifiers![0]!
+    actions.updateModifier(name, 'transform.scale', id, { source: { layerId, path: 'transform.scale' } })
+  }
+  follow('scan', 'guide')
+  actions.addModifier('scan', 'transform.scale', 'wiggle')
+  for (const name of ['copy', 'logo']) follow(name, 'scan')
+  const sizes = () => activeComp().layers.map((layer) => drawnWorldMatrix(activeComp(), layer, 0.35)[0])
+  const [scan, copy, logo, guide] = sizes() as [number, number, number, number]
+  expect(scan).not.toBe(guide)
+  actions.replaceAsset('clip', { width: 640, height: 360 })
+  expect(sizes()).toEqual([scan / 2, copy / 2, logo, guide].map((size) => expect.closeTo(size, 9)))
+})
+
 it('keeps one swatch for colours that look the same', () => {
   const red = { r: 1, g: 0, b: 0, a: 1 }
   actions.addSwatch(red)

@@ -5,18 +5,21 @@ import { isMeshWarpParamId, parseMeshRect } from '../../../document/paths/mesh-w
 import type { Composition, Project } from '../../../document/records/document-types.ts'
 import type { Affine2D, Mat4 } from '../../../document/records/geometry-types.ts'
 import type { EffectInstance, Layer } from '../../../document/records/layer-types.ts'
-import type { AnimatedProperty } from '../../../document/records/property-types.ts'
+import type { AnimatedProperty, Modifier } from '../../../document/records/property-types.ts'
 import { isLayer3D } from '../../../document/records/three-d-switch.ts'
 import type { VideoTracking } from '../../../document/records/tracking-types.ts'
 import { isPathValue } from '../../../document/records/value-predicates.ts'
 import type { PropertyValue, Vector } from '../../../document/records/value-types.ts'
 import { normalizePuppetPins } from '../../../render/content/puppet/puppet-pins.ts'
+import { animatedPropertiesOf } from '../properties/animated-properties.ts'
+import { getPropertyAtPath } from '../properties/property-access.ts'
 import {
   changePositions,
   changeValues,
   rebaseTransform2D,
   rebaseTransform3D,
 } from '../properties/transform-rebasing.ts'
+import { SCALE_PATH } from '../scale-links.ts'
 import { plainRecord } from '../working-copy.ts'
 import { layerAssetId } from './source-range.ts'
 
@@ -60,6 +63,8 @@ export function keepPlacesInPicture({ layers }: Composition, layer: Layer, from:
     y: value.y / y,
     ...('z' in value && { z: value.z / x }),
   }))
+  for (const modifier of scale.modifiers ?? []) scaleAmounts(modifier, 1 / x)
+  for (const other of layers) scaleLinksTo(layer.id, other, x)
   if (layer.props.type === 'video' && layer.props.video.tracking) {
     scaleTracking(layer.props.video.tracking, (point) => ({ ...point, ...applyAffineLinear2D(matrix, point) }))
   }
@@ -68,6 +73,39 @@ export function keepPlacesInPicture({ layers }: Composition, layer: Layer, from:
     if (child.parentId !== layer.id) continue
     if (isLayer3D(child)) rebaseTransform3D(child, inSpace)
     else rebaseTransform2D(child, matrix, 0)
+  }
+}
+
+const FACTORS = ['multiplier', 'multiplierY', 'multiplierZ'] as const
+const SHIFTS = ['shift', 'shiftY', 'shiftZ'] as const
+
+function scaleSettings<Name extends string>(
+  settings: { [Key in Name]?: AnimatedProperty<number> },
+  names: readonly Name[],
+  factor: number,
+) {
+  for (const name of names) {
+    const setting = settings[name]
+    if (setting) changeValues(setting, (value) => value * factor)
+  }
+}
+
+/** What a modifier makes of a value or adds to it. Others go by the value itself. */
+function scaleAmounts(modifier: Modifier, factor: number) {
+  if (modifier.type === 'wiggle') scaleSettings(modifier, ['amplitude'], factor)
+  else if (modifier.type === 'audio' || modifier.type === 'time') scaleSettings(modifier, FACTORS, factor)
+  else if (modifier.type === 'parent') scaleSettings(modifier, [...FACTORS, ...SHIFTS], factor)
+}
+
+/** What follows the scale of a layer stays as it is when that only makes up for another size of the picture. */
+function scaleLinksTo(layerId: string, follower: Layer, factor: number) {
+  for (const { path, property } of [...animatedPropertiesOf(plainRecord(follower))]) {
+    for (const [index, modifier] of (property.modifiers ?? []).entries()) {
+      const source = modifier.type === 'parent' ? modifier.source : null
+      if (source?.layerId !== layerId || source.path !== SCALE_PATH) continue
+      const link = getPropertyAtPath(follower, path)!.modifiers![index]!
+      if (link.type === 'parent') scaleSettings(link, FACTORS, factor)
+    }
   }
 }
 

@@ -1,4 +1,6 @@
 import { beforeEach, describe, expect, it } from 'vitest'
+import { defaultEffectParams } from '../../../document/effects/effect-definitions.ts'
+import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
 import { transformPoint3 } from '../../../document/geometry/matrix-math.ts'
 import { staticProperty } from '../../../document/layers/layer-factory.ts'
 import { drawnWorldMatrix } from '../../../document/layers/layer-placement.ts'
@@ -8,6 +10,8 @@ import type { Asset, Composition } from '../../../document/records/document-type
 import type { Tracker } from '../../../document/records/tracking-types.ts'
 import { installEffectCatalogue } from '../../../render/effects/catalogue/builtin-effects.ts'
 import { editorStore } from '../editor-store.ts'
+import { drawnLayers } from '../testing/drawn-layers.ts'
+import { addSound, installEvaluation, modify } from '../testing/picture-trial.ts'
 import { activeComp, actions, layerNamed, layerNames, openTestComp, testLayer } from '../testing/test-store.ts'
 
 const state = () => editorStore.getState()
@@ -205,6 +209,35 @@ it('keeps sizes that are driven or followed when a larger version of a picture c
   expect(scan).not.toBe(guide)
   actions.replaceAsset('clip', { width: 640, height: 360 })
   expect(sizes()).toEqual([scan / 2, copy / 2, logo, guide].map((size) => expect.closeTo(size, 9)))
+})
+
+it('keeps what sound, formulas and effects make of a picture as large when a larger version of it comes', () => {
+  installEvaluation()
+  const pictures = ['shaken', 'loud', 'typed', 'copy']
+  const layers = pictures.map((id) => testLayer('image', id, {}, { assetId: 'clip' }))
+  openTestComp([...layers, testLayer('text', 'label', { parentId: 'typed' }), testLayer('text', 'other')])
+  actions.addAsset({ ...clip, type: 'image', width: 320, height: 180 })
+  const scale = 'transform.scale'
+  const followLoud = { source: { layerId: 'loud', path: scale }, shift: staticProperty(5) }
+  modify('shaken', scale, 'wiggle')
+  modify('loud', scale, 'audio', { layerId: addSound('audio') })
+  modify('typed', scale, 'formula', { expression: 's = 100 + 20 * Math.sin(time);\n[s, s / 2]' })
+  modify('label', 'transform.position', 'wiggle', { amplitude: staticProperty(50) })
+  for (const follower of ['copy', 'label', 'other']) modify(follower, scale, 'parent', followLoud)
+  actions.addEffect('shaken', 'radial-array', defaultEffectParams(EffectRegistry.get('radial-array')!))
+  const drawn = (size: number) =>
+    drawnLayers(state().project, 'comp', [1.1, 2.7]).flatMap((frame) =>
+      frame.flatMap(({ name, matrix: [a, b, c, d, x, y] }) => {
+        const factor = pictures.includes(name) ? size : 1
+        return [a * factor, b * factor, c * factor, d * factor, x, y]
+      }),
+    )
+  const before = drawn(1).map((value) => expect.closeTo(value, 6))
+  actions.replaceAsset('clip', { width: 640, height: 360 })
+  expect(drawn(2)).toEqual(before)
+  expect(layerNamed('shaken').effects[0]!.params).toMatchObject({ radius: { value: 400 }, copies: { value: 6 } })
+  actions.replaceAsset('clip', { width: 320, height: 180 })
+  expect(drawn(1)).toEqual(before)
 })
 
 it('keeps one swatch for colours that look the same', () => {

@@ -1,25 +1,17 @@
 import { applyAffineLinear2D } from '../../../document/geometry/affine-2d.ts'
+import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
 import { pointParamSpace } from '../../../document/layers/point-spaces.ts'
 import { mapPathAffine2D } from '../../../document/layers/shape-outlines.ts'
 import { isMeshWarpParamId, parseMeshRect } from '../../../document/paths/mesh-warp-grid.ts'
 import type { Composition, Project } from '../../../document/records/document-types.ts'
-import type { Affine2D, Mat4 } from '../../../document/records/geometry-types.ts'
+import type { Affine2D } from '../../../document/records/geometry-types.ts'
 import type { EffectInstance, Layer } from '../../../document/records/layer-types.ts'
-import type { AnimatedProperty, Modifier } from '../../../document/records/property-types.ts'
-import { isLayer3D } from '../../../document/records/three-d-switch.ts'
 import type { VideoTracking } from '../../../document/records/tracking-types.ts'
 import { isPathValue } from '../../../document/records/value-predicates.ts'
-import type { PropertyValue, Vector } from '../../../document/records/value-types.ts'
+import type { PropertyValue } from '../../../document/records/value-types.ts'
 import { normalizePuppetPins } from '../../../render/content/puppet/puppet-pins.ts'
-import { animatedPropertiesOf } from '../properties/animated-properties.ts'
-import { getPropertyAtPath } from '../properties/property-access.ts'
-import {
-  changePositions,
-  changeValues,
-  rebaseTransform2D,
-  rebaseTransform3D,
-} from '../properties/transform-rebasing.ts'
-import { SCALE_PATH } from '../scale-links.ts'
+import { scaleLinksTo, scaleProperty } from '../properties/property-scaling.ts'
+import { changeValues } from '../properties/transform-rebasing.ts'
 import { plainRecord } from '../working-copy.ts'
 import { layerAssetId } from './source-range.ts'
 
@@ -41,8 +33,8 @@ function enlargement(from: PictureSize, to: PictureSize): Affine2D | null {
 
 /**
  * Once a layer shows its picture in another size: it takes up the same place in the composition as before, and so do
- * its children. Its masks, trackers, anchor and the points of its effects go on lying where they did in the picture.
- * Pictures of other proportions are others, and change nothing.
+ * its children. Its masks, trackers, anchor and the points and lengths of its effects go on lying where they did in the
+ * picture. Pictures of other proportions are others, and change nothing.
  */
 export function keepPlacesInPicture({ layers }: Composition, layer: Layer, from: PictureSize, to: PictureSize): void {
   const matrix = enlargement(from, to)
@@ -51,61 +43,19 @@ export function keepPlacesInPicture({ layers }: Composition, layer: Layer, from:
   for (const effect of layer.effects) scaleEffectPlaces(effect, matrix)
   const { anchor, scale } = layer.transform
   // In depth, too, so that what hangs on the layer isn't skewed when it turns.
-  const scaleInSpace = <Point extends Vector>(point: Point) => ({
-    ...point,
-    ...applyAffineLinear2D(matrix, point),
-    ...('z' in point && { z: point.z * x }),
-  })
-  changePositions(anchor, scaleInSpace, scaleInSpace)
-  changeValues(scale, (value) => ({
-    ...value,
-    x: value.x / x,
-    y: value.y / y,
-    ...('z' in value && { z: value.z / x }),
-  }))
-  for (const modifier of scale.modifiers ?? []) scaleAmounts(modifier, 1 / x)
+  const larger = { x, y, z: 'z' in plainRecord(scale).value ? x : 1 }
+  const smaller = { x: 1 / x, y: 1 / y, z: 1 / larger.z }
+  scaleProperty(anchor, larger, true)
+  scaleProperty(scale, smaller)
   for (const other of layers) scaleLinksTo(layer.id, other, x)
   if (layer.props.type === 'video' && layer.props.video.tracking) {
     scaleTracking(layer.props.video.tracking, (point) => ({ ...point, ...applyAffineLinear2D(matrix, point) }))
   }
-  const inSpace: Mat4 = [x, 0, 0, 0, 0, y, 0, 0, 0, 0, 'z' in plainRecord(scale).value ? x : 1, 0, 0, 0, 0, 1]
   for (const child of layers) {
     if (child.parentId !== layer.id) continue
-    if (isLayer3D(child)) rebaseTransform3D(child, inSpace)
-    else rebaseTransform2D(child, matrix, 0)
-  }
-}
-
-const FACTORS = ['multiplier', 'multiplierY', 'multiplierZ'] as const
-const SHIFTS = ['shift', 'shiftY', 'shiftZ'] as const
-
-function scaleSettings<Name extends string>(
-  settings: { [Key in Name]?: AnimatedProperty<number> },
-  names: readonly Name[],
-  factor: number,
-) {
-  for (const name of names) {
-    const setting = settings[name]
-    if (setting) changeValues(setting, (value) => value * factor)
-  }
-}
-
-/** What a modifier makes of a value or adds to it. Others go by the value itself. */
-function scaleAmounts(modifier: Modifier, factor: number) {
-  if (modifier.type === 'wiggle') scaleSettings(modifier, ['amplitude'], factor)
-  else if (modifier.type === 'audio' || modifier.type === 'time') scaleSettings(modifier, FACTORS, factor)
-  else if (modifier.type === 'parent') scaleSettings(modifier, [...FACTORS, ...SHIFTS], factor)
-}
-
-/** What follows the scale of a layer stays as it is when that only makes up for another size of the picture. */
-function scaleLinksTo(layerId: string, follower: Layer, factor: number) {
-  for (const { path, property } of [...animatedPropertiesOf(plainRecord(follower))]) {
-    for (const [index, modifier] of (property.modifiers ?? []).entries()) {
-      const source = modifier.type === 'parent' ? modifier.source : null
-      if (source?.layerId !== layerId || source.path !== SCALE_PATH) continue
-      const link = getPropertyAtPath(follower, path)!.modifiers![index]!
-      if (link.type === 'parent') scaleSettings(link, FACTORS, factor)
-    }
+    scaleProperty(child.transform.position, larger, true)
+    scaleProperty(child.transform.scale, larger)
+    for (const other of layers) scaleLinksTo(child.id, other, 1 / x)
   }
 }
 
@@ -121,17 +71,18 @@ const isPlace = (effectId: string, id: string) =>
   TYPED_PLACES.has(`${effectId}.${id}`) ||
   (effectId === 'mesh-warp' && isMeshWarpParamId(id))
 
-/** What an effect does somewhere in the picture stays there. The sizes of its patterns stay as they were set. */
+const isLength = (effectId: string, id: string) =>
+  EffectRegistry.get(effectId)?.params.some((param) => param.id === id && param.isOnLayer) === true
+
+/** What an effect does somewhere in the picture stays there, and as large. */
 function scaleEffectPlaces({ effectId, params }: EffectInstance, matrix: Affine2D): void {
-  const scalePoint = (point: Vector) => ({ ...point, ...applyAffineLinear2D(matrix, point) })
+  const [x, , , y] = matrix
   for (const [id, param] of Object.entries(params)) {
     if (effectId === 'mask' && id === 'path') {
       changeValues(param, (value) => (isPathValue(value) ? mapPathAffine2D(value, matrix) : value))
-    } else if (effectId === 'mask' && id === 'expansion') {
-      changeValues(param, (value) => (typeof value === 'number' ? value * matrix[0] : value))
-    } else if (isPlace(effectId, id)) {
-      changePositions(param as AnimatedProperty<Vector>, scalePoint, scalePoint)
-    } else if (id === 'meshData') changeValues(param, (value) => scaleMesh(value, matrix))
+    } else if (isPlace(effectId, id)) scaleProperty(param, { x, y, z: 1 }, true)
+    else if (isLength(effectId, id)) scaleProperty(param, { x, y, z: 1 })
+    else if (id === 'meshData') changeValues(param, (value) => scaleMesh(value, matrix))
   }
 }
 

@@ -219,7 +219,10 @@ export const STYLIZE_EFFECTS: readonly EffectRecord[] = [
     name: 'Pixelize',
     category: 'Stylize',
     params: [
-      number('size', 'Cell Size', 16, [1, 2000, 1], { tooltip: 'Sets the size of the squares, in pixels.' }),
+      number('size', 'Cell Size', 16, [1, 2000, 1], {
+        isOnLayer: true,
+        tooltip: 'Sets the size of the squares, in pixels.',
+      }),
       checkbox('sharpColors', 'Sharp Colors', 0, {
         tooltip: 'Shows the color at the center of each square instead of its average, which gives more contrast.',
       }),
@@ -254,6 +257,7 @@ export const STYLIZE_EFFECTS: readonly EffectRecord[] = [
         tooltip: 'Sets the center of circular and spiral arrangements.',
       }),
       number('size', 'Cell Size', 16, [1, 2000, 0.1], {
+        isOnLayer: true,
         perPixel: 0.1,
         tooltip: 'Sets the distance between grains, in pixels.',
       }),

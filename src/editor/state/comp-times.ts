@@ -18,6 +18,14 @@ export function restoredCompTime(draft: EditorStoreState, comp: Composition | nu
   return comp && Object.hasOwn(draft.compTimes, comp.id) ? clampToFrames(comp, draft.compTimes[comp.id]!) : 0
 }
 
+/** Gives the active composition its own playhead, when another one was active until now. */
+export function exchangeCompTimes(draft: EditorStoreState, leftCompId: string): void {
+  const { activeCompId } = draft.project
+  if (activeCompId === leftCompId) return
+  draft.compTimes[leftCompId] = draft.currentTime
+  draft.currentTime = restoredCompTime(draft, findComp(draft.project, activeCompId))
+}
+
 /** Keeps the playhead within the composition, when that is the active one. */
 export function clampTimeToComp(draft: EditorStoreState, compId: string): void {
   const comp = compId === draft.project.activeCompId ? findComp(draft.project, compId) : null

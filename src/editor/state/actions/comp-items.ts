@@ -55,11 +55,11 @@ export function deleteComp(compId: string): void {
     const { project } = draft
     const index = project.compositions.findIndex(({ id }) => id === compId)
     if (index < 0 || project.compositions.length === 1) return
+    rememberCompTime(draft)
     project.compositions.splice(index, 1)
     removeLayersEverywhere(draft, ({ props }) => props.type === 'precomp' && props.precomp.compId === compId)
     const open = draft.openCompIds.filter((id) => id !== compId)
     draft.openCompIds = open.length > 0 ? open : [project.compositions[0]!.id]
-    delete draft.compTimes[compId]
     if (project.activeCompId === compId) showComp(draft, draft.openCompIds[0]!)
   })
 }

@@ -1,5 +1,5 @@
 import type { Project } from '../../../document/records/document-types.ts'
-import { clampTimeToComp } from '../comp-times.ts'
+import { clampTimeToComp, exchangeCompTimes } from '../comp-times.ts'
 import { replaceDocument } from '../document-commit.ts'
 import type { EditorStoreState } from '../editor-store-types.ts'
 import { endLayerStylePreview, endTextStylePreview, isCompSettingsPreviewActive } from '../previews.ts'
@@ -42,8 +42,9 @@ function withPresentFolders(restored: Project, present: Project): Project {
 }
 
 function restore({ project, workAreas }: UndoSnapshot) {
-  const records = { project: withPresentFolders(project, getState().project), workAreas }
-  replaceDocument(records, { adjust: fitToDocument })
+  const present = getState().project
+  const records = { project: withPresentFolders(project, present), workAreas }
+  replaceDocument(records, { adjust: (draft) => fitToDocument(draft, present.activeCompId) })
 }
 
 function restoreButAssets({ project, workAreas }: UndoSnapshot) {
@@ -58,9 +59,10 @@ function jump(direction: 'undo' | 'redo') {
   jumpInHistory(direction, getState(), restore)
 }
 
-function fitToDocument(draft: EditorStoreState) {
+function fitToDocument(draft: EditorStoreState, leftCompId: string) {
   sanitiseAfterHistoryJump(draft)
   dropLockedFromSelection(draft)
+  exchangeCompTimes(draft, leftCompId)
   clampTimeToComp(draft, draft.project.activeCompId)
 }
 

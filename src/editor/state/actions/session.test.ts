@@ -132,6 +132,19 @@ describe('the playhead', () => {
     actions.closeComp('comp')
     expect(state()).toMatchObject({ openCompIds: ['comp'], currentTime: 3 })
   })
+
+  it('is back in its place when undo or redo shows another composition', () => {
+    actions.setTime(3)
+    const compId = actions.createComp()
+    actions.setTime(1)
+    actions.undo()
+    expect(state()).toMatchObject({ currentTime: 3, project: { activeCompId: 'comp' } })
+    actions.redo()
+    expect(state()).toMatchObject({ currentTime: 1, project: { activeCompId: compId } })
+    actions.deleteComp(compId)
+    actions.undo()
+    expect(state()).toMatchObject({ currentTime: 1, project: { activeCompId: compId } })
+  })
 })
 
 describe('selections', () => {

@@ -53,6 +53,9 @@ function easeRuns(
   ids: ReadonlySet<string>,
   ease: (key: Keyframe, sides: EaseSides) => void,
 ) {
+  // Runs shape what lies between their keyframes. Behind the last one a step would wait for the keyframe added next.
+  const last = property.keyframes.at(-1)
+  if (last?.easing === 'hold' && ids.has(last.id)) last.easing = 'linear'
   for (const run of selectedKeyframeRuns(plainRecord(property.keyframes), ids)) {
     run.forEach((index, position) => ease(property.keyframes[index]!, runEasingSides(position, run.length)))
   }

@@ -109,6 +109,15 @@ it('eases between selected neighbours and leaves what leads to them', () => {
   expect(keyframes().map(({ easing }) => easing)).toEqual(['linear', 'linear', 'linear', 'linear'])
 })
 
+it('leaves no step behind the last keyframe when the steps before it are eased', () => {
+  const all = refs('k0', 'k1', 'k2', 'k3')
+  actions.applyEasingPreset(all, 'hold')
+  actions.applyEasingPreset(all.slice(0, 2), 'linear')
+  expect(keyframes().map(({ easing }) => easing)).toEqual(['linear', 'hold', 'hold', 'hold'])
+  actions.applyEasingPreset(all, 'linear')
+  expect(keyframes().map(({ easing }) => easing)).toEqual(['linear', 'linear', 'linear', 'linear'])
+})
+
 it('shapes one axis alone while the axes of a scale are separated', () => {
   const scale = 'transform.scale'
   actions.toggleStopwatch('a', scale, 0)

@@ -13,6 +13,7 @@ it('gives new things the smallest free number and copies the next higher one', (
 
 it('keeps typed names within 25 characters, with their number', () => {
   expect(clampName(` ${'a'.repeat(30)}`)).toBe('a'.repeat(25))
+  expect(clampName(`${'a'.repeat(24)} b`)).toBe('a'.repeat(24))
   expect(numberedName('Shape ', 0, 1)).toBe('Shape')
   expect(numberedName('Shape', 2, 3)).toBe('Shape 3')
   expect(numberedName(`${'a'.repeat(21)}  bb`, 11, 12)).toBe(`${'a'.repeat(21)} 12`)

@@ -7,7 +7,7 @@ function cutText(text: string, length: number): string {
 }
 
 export function clampName(name: string): string {
-  return cutText(name.trim(), MAX_NAME_LENGTH)
+  return cutText(name.trim(), MAX_NAME_LENGTH).trimEnd()
 }
 
 /** The name of one of several things that are renamed together; the number always fits. */

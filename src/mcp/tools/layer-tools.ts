@@ -93,7 +93,7 @@ export const addLayer = mcpTool({
   name: 'add_layer',
   title: 'Add Layer',
   description:
-    'Adds a layer to the active composition, above all but its topmost cameras and adjustment layers, centered, and selects it; get_layer then lists its property paths. A composition has one camera: asking for another returns the existing one.',
+    'Adds a layer to the active composition, above all but its topmost cameras and adjustment layers, centered, and selects it; get_layer then lists its property paths. A composition has one camera: asking for another returns the existing one. Only the user can place the assets and compositions of the project as layers; duplicate_layers copies those that are there.',
   properties: {
     type: { type: 'string', enum: NEW_LAYER_TYPES, description: 'The kind of layer.' },
     shapeKind: { type: 'string', enum: SHAPE_KINDS, description: 'Shape layers only. Default: rectangle.' },
@@ -142,7 +142,8 @@ export const duplicateLayers = mcpTool({
 export const removeLayers = mcpTool({
   name: 'remove_layers',
   title: 'Remove Layers',
-  description: 'Deletes unlocked layers of the active composition. The history tool can undo it.',
+  description:
+    'Deletes unlocked layers of the active composition. Layers that followed them stay where they are on screen at the playhead. The history tool can undo it.',
   properties: { layerIds: idListArg('Layer ids from get_composition.', 1) },
   required: ['layerIds'],
   run(args) {

@@ -109,7 +109,8 @@ export const setKeyframeEasing = mcpTool({
     preset: {
       type: 'string',
       enum: EASING_PRESETS,
-      description: '"easy-ease" slows down on both sides of a keyframe; "hold" keeps its value until the next one.',
+      description:
+        '"ease-in" slows down towards a keyframe, "ease-out" starts slowly from it (unlike the CSS easings of these names), and "easy-ease" does both; "hold" keeps its value until the next one.',
     },
     keyframeIds: KEYFRAME_IDS_ARG,
   },

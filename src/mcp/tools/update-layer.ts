@@ -47,7 +47,7 @@ export const updateLayer = mcpTool({
     locked: { type: 'boolean', description: 'A locked layer refuses edits; false unlocks it before other changes.' },
     parentId: {
       type: ['string', 'null'],
-      description: 'The layer to follow, or null for none. The layer stays where it is on screen.',
+      description: 'The layer to follow, or null for none. The layer stays where it is on screen at the playhead.',
     },
     blendMode: { type: 'string', enum: BLEND_MODES, description: 'How the layer mixes with those below it.' },
     index: { type: 'integer', minimum: 0, description: 'Position in the stack; 0 is the top.' },

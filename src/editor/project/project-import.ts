@@ -170,7 +170,11 @@ async function runImport(...[sequences, files, fps, projectId]: Run) {
 }
 
 /** What was imported from the same contents before. Media that are missing get them back. */
-async function existingItem(key: string, byteSize: number, media: () => Promise<AssetMediaChange | null>) {
+async function existingItem(
+  key: string,
+  byteSize: number,
+  giveMedia: (asset: Asset) => Promise<AssetMediaChange | null>,
+) {
   const { compositions, folders = [], assets } = editorStore.getState().project
   // Whoever has deleted or moved all that a project brought, and imports it again, wants to have it.
   const filled = addFolderAncestors(folders, new Set(compositions.flatMap(({ folderId }) => folderId ?? [])))
@@ -179,7 +183,7 @@ async function existingItem(key: string, byteSize: number, media: () => Promise<
   if (known) return known.id
   const asset = await findAssetByImportKey(assets, key, byteSize)
   if (!asset) return null
-  const change = asset.objectUrl ? null : await media()
+  const change = asset.objectUrl ? null : await giveMedia(asset)
   if (change) applyReplacements([{ assetId: asset.id, change }])
   return asset.id
 }
@@ -197,21 +201,14 @@ const findAsset = (assetId: string) => editorStore.getState().project.assets.fin
 async function importSequence({ name, files }: ImageSequenceGroup, fps: number, batch: ImportBatch) {
   const key = await importKeyOfSequence(files)
   const byteSize = files.reduce((sum, { size }) => sum + size, 0)
-  const known = await existingItem(key, byteSize, async () => {
-    const { assets } = editorStore.getState().project
-    const asset = assets.find(({ importKey }) => importKey === key)
-    return asset ? replaceAssetWithSequence(asset, files, asset.sequence?.fps ?? fps) : null
-  })
+  const known = await existingItem(key, byteSize, (asset) =>
+    replaceAssetWithSequence(asset, files, asset.sequence?.fps ?? fps),
+  )
   return known ?? addItem(await importImageSequence(files, name, fps, key), batch)
 }
 
-function existingItemOfFile(file: File, key: string): Promise<string | null> {
-  return existingItem(key, file.size, async () => {
-    const { assets } = editorStore.getState().project
-    const asset = assets.find(({ importKey }) => importKey === key)
-    return asset ? replaceAssetMedia(asset, file) : null
-  })
-}
+const existingItemOfFile = (file: File, key: string) =>
+  existingItem(key, file.size, (asset) => replaceAssetMedia(asset, file))
 
 async function importFile(file: File, batch: ImportBatch): Promise<string | null> {
   // Which earlier import counts depends on the mode that the user is yet to choose.

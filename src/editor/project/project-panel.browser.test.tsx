@@ -317,6 +317,19 @@ describe('the project panel', () => {
     globalThis.quorvel = undefined
   })
 
+  it('gives a missing picture back to its own asset, not to one that was retouched in its file', async () => {
+    const [original, retouched] = [await png('map.png', 3), await png('map.png', 80)]
+    await importFiles([original])
+    linkAssetMedia(store().project.assets[0]!.id, retouched)
+    await importFiles([original])
+    const [first, second] = store().project.assets.map(({ id }) => id) as [string, string]
+    store().replaceAsset(second, { objectUrl: undefined })
+    await importFiles([original])
+    const sizes = await Promise.all([first, second].map(async (id) => (await readAssetMedia(id))?.size))
+    expect(sizes).toEqual([retouched.size, original.size])
+    expect(store().project.assets.map(({ objectUrl }) => Boolean(objectUrl))).toEqual([true, true])
+  })
+
   it('shows a sequence whole after one of its photos was retouched, also when earlier edits are undone', async () => {
     const end = keepMediaWithUndo()
     const folder = await navigator.storage.getDirectory()

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { defaultEffectParams } from '../../../document/effects/effect-definitions.ts'
 import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
+import { cornerVertex } from '../../../document/paths/path-model.ts'
 import { installEffectCatalogue } from '../../../render/effects/catalogue/builtin-effects.ts'
 import { mount, mouse, unmount } from '../../kit/testing/browser-input.ts'
 import { ContextMenu } from '../../kit/context-menu/context-menu.tsx'
@@ -9,6 +10,7 @@ import { getPropertyAtPath } from '../../state/properties/property-access.ts'
 import { actions, layerNamed, openTestComp, testLayer } from '../../state/testing/test-store.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { PropertyRow } from './property-row.tsx'
+import { commitRowValue, resetRow } from './row-edits.ts'
 import { PropertySearchContext } from './property-search.ts'
 import type { PropertyRowProps } from './row-types.ts'
 
@@ -119,6 +121,33 @@ describe('the label', () => {
     expect(items).toEqual(['Add Modifier', 'Reset'])
     await userEvent.keyboard('{Escape}')
   })
+})
+
+it('resets a point of an effect to the middle of each selected path', () => {
+  installEffectCatalogue()
+  const names = ['a', 'b']
+  openTestComp(names.map((id) => testLayer('shape', id, {}, { shapeKind: 'path' })))
+  const points = () => names.map((id) => layerNamed(id).effects[0]!.params['anchor']!.value)
+  for (const [index, id] of names.entries()) {
+    const vertices = [cornerVertex(100 * index, 0), cornerVertex(100 * index + 40, 60)]
+    actions.setPropertyValue(id, 'props.shape.path', { closed: false, vertices })
+    actions.setPropertyValue(id, 'transform.anchor', { x: 100 * index + 20, y: 30 })
+    actions.addEffect(id, 'transform-fx', defaultEffectParams(EffectRegistry.get('transform-fx')!))
+  }
+  const middles = points()
+  expect(middles).toEqual([
+    { x: 20, y: 30 },
+    { x: 120, y: 30 },
+  ])
+  actions.selectLayers(names)
+  const row = { layerId: 'a', path: `effects.${layerNamed('a').effects[0]!.id}.anchor`, label: 'Anchor' }
+  commitRowValue(row, { x: 7, y: 7 })
+  expect(points()).toEqual([
+    { x: 7, y: 7 },
+    { x: 7, y: 7 },
+  ])
+  resetRow(row)
+  expect(points()).toEqual(middles)
 })
 
 describe('a running pick', () => {

@@ -7,7 +7,7 @@ import type { ScrubChangeSource } from '../../kit/scrub-field/number-field.tsx'
 import { findActiveLayer, getActiveComp } from '../../state/document-lookups.ts'
 import type { EditorStoreState, KeyframeRef } from '../../state/editor-store-types.ts'
 import { editorStore } from '../../state/editor-store.ts'
-import { resetTransformOnSelection, setPropertyOnSelection } from '../../state/multi-edit/property-edits.ts'
+import { resetPropertyOnSelection, setPropertyOnSelection } from '../../state/multi-edit/property-edits.ts'
 import { defaultPropertyValue } from '../../state/properties/default-values.ts'
 import { KeyframeSet } from '../../state/properties/keyframe-set.ts'
 import { getPropertyAtPath } from '../../state/properties/property-access.ts'
@@ -43,7 +43,8 @@ export function rowDefaultValue({ layerId, path }: Pick<PropertyRowProps, 'layer
 export function resetRow(row: PropertyRowProps): void {
   const value = rowDefaultValue(row)
   if (value === null || row.disabled) return
-  if (row.path.startsWith('transform.') && !row.onCommit) resetTransformOnSelection(row.layerId, row.path, panelTime())
+  const goesByLayer = /^(transform|effects)\./.test(row.path) && !row.onCommit
+  if (goesByLayer) resetPropertyOnSelection(row.layerId, row.path, panelTime())
   else commitRowValue(row, value)
 }
 

@@ -10,7 +10,7 @@ import { multiEditTargets } from './multi-edit-targets.ts'
 import { reverseGradientOnSelection, setGradientEndsFromBox, setPaintColorOnSelection } from './paint-edits.ts'
 import {
   addModifierOnSelection,
-  resetTransformOnSelection,
+  resetPropertyOnSelection,
   setParentModifierSourceOnSelection,
   setPropertyOnSelection,
   toggleStopwatchOnSelection,
@@ -74,7 +74,7 @@ describe('an edit of one of several selected layers', () => {
     const vertices = [cornerVertex(400, 200), cornerVertex(500, 300)]
     actions.setPropertyValue('path', 'props.shape.path', { closed: true, vertices })
     setPropertyOnSelection('path', 'transform.anchor', { x: 9, y: 9 }, 0)
-    resetTransformOnSelection('path', 'transform.anchor', 0)
+    resetPropertyOnSelection('path', 'transform.anchor', 0)
     const anchors = () => ['path', 'box'].map((id) => layerNamed(id).transform.anchor.value)
     expect(anchors()).toEqual([
       { x: 450, y: 250 },

@@ -88,8 +88,8 @@ export function setPropertyOnSelection(
   })
 }
 
-/** Each layer gets the first place, size or turn of its own kind. */
-export function resetTransformOnSelection(layerId: string, path: string, time: number): void {
+/** Each layer gets its own first value: those of places, sizes and turns go by what it is and shows. */
+export function resetPropertyOnSelection(layerId: string, path: string, time: number): void {
   const comp = getActiveComp(getState().project)
   forEachMappedTarget(layerId, path, (targetId, mapped, target) => {
     const value = comp && defaultPropertyValue(comp, target, mapped, time)

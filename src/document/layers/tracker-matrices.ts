@@ -7,18 +7,28 @@ import {
   weakenMatrix,
 } from '../evaluation/stabilization.ts'
 import { trackerMatrix } from '../evaluation/tracker-samples.ts'
-import { multiplyAffine2D } from '../geometry/affine-2d.ts'
+import { IDENTITY_AFFINE, multiplyAffine2D } from '../geometry/affine-2d.ts'
 import type { Composition } from '../records/document-types.ts'
 import type { Affine2D } from '../records/geometry-types.ts'
+import { findLayer } from '../records/layer-lookup.ts'
 import type { Layer } from '../records/layer-types.ts'
-import { trackerParentOf } from '../records/property-paths.ts'
+import { trackerParentOf, videoTrackingOf } from '../records/property-paths.ts'
 import type { TrackerRef } from '../records/tracking-types.ts'
 
 /** What lies between a parent and a child that follows one of its trackers or its stabilised picture. */
 export function trackerParentMatrix(comp: Composition, parent: Layer, child: Layer, t: number): Affine2D | null {
   const tracker = trackerParentOf(child)
-  if (tracker) return stabilizedTrackerMatrix(comp, parent, tracker, t)
-  return child.parentStabilized ? stabilizationMatrix(comp, parent, t) : null
+  if (!tracker && !child.parentStabilized) return null
+  const matrix = tracker ? stabilizedTrackerMatrix(comp, parent, tracker, t) : stabilizationMatrix(comp, parent, t)
+  const [x, y] = pieceEnlargement(parent, findLayer(comp, child.parentId))
+  return x === 1 && y === 1 ? matrix : multiplyAffine2D(matrix ?? IDENTITY_AFFINE, [x, 0, 0, y, 0, 0])
+}
+
+/** One piece of a cut film may show a larger version of it. The child has its place in the pixels of the piece that it names. */
+function pieceEnlargement(piece: Layer, named: Layer | null): readonly [x: number, y: number] {
+  const from = named && named !== piece ? videoTrackingOf(named)?.sourceSize : undefined
+  const to = from && videoTrackingOf(piece)?.sourceSize
+  return to ? [to.x / from.x, to.y / from.y] : [1, 1]
 }
 
 /** Where a tracked point lies in the picture as it is shown, stabilised or not. */

@@ -10,8 +10,9 @@ import type { Asset, Composition } from '../../../document/records/document-type
 import type { Tracker } from '../../../document/records/tracking-types.ts'
 import { installEffectCatalogue } from '../../../render/effects/catalogue/builtin-effects.ts'
 import { editorStore } from '../editor-store.ts'
+import { layerAssetId } from '../layers/source-range.ts'
 import { drawnLayers } from '../testing/drawn-layers.ts'
-import { addSound, installEvaluation, modify } from '../testing/picture-trial.ts'
+import { addSound, installEvaluation, modify, trackFilm } from '../testing/picture-trial.ts'
 import { activeComp, actions, layerNamed, layerNames, openTestComp, testLayer } from '../testing/test-store.ts'
 
 const state = () => editorStore.getState()
@@ -238,6 +239,30 @@ it('keeps what sound, formulas and effects make of a picture as large when a lar
   expect(layerNamed('shaken').effects[0]!.params).toMatchObject({ radius: { value: 400 }, copies: { value: 6 } })
   actions.replaceAsset('clip', { width: 320, height: 180 })
   expect(drawn(1)).toEqual(before)
+})
+
+it('leaves what follows a tracker as it is when pieces of the film get a larger version one after the other', () => {
+  installEvaluation()
+  openTestComp([testLayer('text', 'label'), testLayer('video', 'film', {}, { assetId: 'clip', assetDuration: 8 })])
+  const size = { width: 320, height: 180, fps: 25 }
+  for (const asset of [
+    { ...clip, ...size },
+    { ...clip, id: 'final', width: 640, height: 360, fps: 50 },
+  ]) {
+    actions.addAsset(asset)
+  }
+  const [trackerId, secondaryTrackerId] = trackFilm('film')
+  const mode = 'position-rotation-scale'
+  actions.setLayerParentTracker('label', 'film', { trackerId: trackerId!, secondaryTrackerId, mode })
+  actions.splitLayers(['film'], 2)
+  const places = () => [1, 3].map((time) => drawnWorldMatrix(activeComp(), layerNamed('label'), time))
+  const before = places().map((matrix) => matrix.map((value) => expect.closeTo(value, 6)))
+  const pieces = activeComp().layers.flatMap(({ id, type }) => (type === 'video' ? id : []))
+  for (const id of [...pieces, ...pieces.toReversed()]) {
+    const isLarge = layerAssetId(layerNamed(id)) === 'final'
+    actions.replaceLayerSource(id, { kind: 'asset', id: isLarge ? 'clip' : 'final' })
+    expect(places()).toEqual(before)
+  }
 })
 
 it('keeps one swatch for colours that look the same', () => {

@@ -105,6 +105,8 @@ export interface ShapeProps {
   strokePaint?: Paint
   strokeCap?: Discrete<StrokeCap>
   strokeJoin?: Discrete<StrokeJoin>
+  /** Mitred corners that would reach further, in half stroke widths, are cut off; 10 when absent. */
+  miterLimit?: number
   strokePosition?: Discrete<StrokePosition>
   fillOverStroke?: Discrete<boolean>
   phase?: number

@@ -65,6 +65,20 @@ it('keeps dashes and the order of paints, and names what groups cut away', async
   expect(skipped).toEqual(['clip paths'])
 })
 
+it('names the looks that paths have no match for', async () => {
+  const { skipped } =
+    (await readSvgDrawing(`<svg xmlns="http://www.w3.org/2000/svg" width="100" height="100" stroke="red">
+    <radialGradient id="oval"><stop/></radialGradient>
+    <linearGradient id="waves" spreadMethod="reflect"><stop/></linearGradient>
+    <g style="mix-blend-mode: multiply"><path d="M0 0H40" stroke-dasharray="4 4 4"/></g>
+    <path d="M0 0H40" stroke-dasharray="4 3 1"/>
+    <rect width="40" height="40" fill="url(#oval)"/>
+    <rect width="40" height="20" fill="url(#waves)"/>
+    <rect width="40" height="20" fill="url(#oval)"/>
+  </svg>`))!
+  expect(skipped).toEqual(['blend modes', 'uneven dashes', 'repeated gradients', 'oval gradients'])
+})
+
 it('keeps square ends, which reach beyond the lines', async () => {
   const { groups } =
     (await readSvgDrawing(`<svg xmlns="http://www.w3.org/2000/svg" width="99" height="99" fill="none" stroke="red">

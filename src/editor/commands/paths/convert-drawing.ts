@@ -62,6 +62,7 @@ function toShape({ contours, fill, stroke, evenOdd, fillOverStroke }: SvgShapeGr
     ...(fill?.paint && { fillPaint: fill.paint }),
     ...(stroke?.paint && { strokePaint: stroke.paint }),
     ...(stroke && { strokeCap: stroke.cap, strokeJoin: stroke.join }),
+    ...(stroke?.miterLimit !== undefined && { miterLimit: stroke.miterLimit }),
     ...(stroke?.dashes && { extras: stroke.dashes }),
     ...(fillOverStroke && { fillOverStroke }),
   }

@@ -11,6 +11,8 @@ export interface SvgPaint {
   color: Color
   /** Only for gradients. */
   paint?: Paint
+  /** What the paint can't show of a gradient, in words. */
+  lost?: string
 }
 
 interface PaintedShape {
@@ -68,14 +70,22 @@ function readGradient(server: Element, { element, matrix, bounds }: PaintedShape
     y: (y - bounds.minY) / (size.y || 1),
   })
   const color = stops[0]!.color
+  const isRepeated = /^(?:reflect|repeat)$/.test(attribute('spreadMethod') ?? '')
+  const lost = isRepeated ? { lost: 'repeated gradients' } : {}
   if (server.localName === 'linearGradient') {
     const from = { x: number('x1', 0), y: number('y1', 0) }
     const [start, end] = linearEnds(from, { x: number('x2', 1), y: number('y2', 0) }, toDrawing)
-    return { color, paint: { type: 'linear', start: inBounds(start), end: inBounds(end), stops } }
+    return { color, paint: { type: 'linear', start: inBounds(start), end: inBounds(end), stops }, ...lost }
   }
   const [x, y] = [number('cx', 0.5), number('cy', 0.5)]
   const [start, end] = [x, x + number('r', 0.5)].map((at) => inBounds(applyAffine2D(toDrawing, { x: at, y })))
-  return { color, paint: { type: 'radial', start: start!, end: end!, stops } }
+  const paint = { type: 'radial' as const, start: start!, end: end!, stops }
+  return { color, paint, ...(keepsCircles(toDrawing) ? lost : { lost: 'oval gradients' }) }
+}
+
+function keepsCircles([a, b, c, d]: Affine2D): boolean {
+  const [width, height] = [Math.hypot(a, b), Math.hypot(c, d)]
+  return Math.abs(width - height) < 0.02 * width && Math.abs(a * c + b * d) < 0.02 * width * height
 }
 
 /** A gradient takes what it doesn't say itself from the one that it refers to. */

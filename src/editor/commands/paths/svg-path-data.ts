@@ -220,5 +220,5 @@ function rectangleData(element: Element, read: (name: string) => number): string
 
 function ellipseData(cx: number, cy: number, rx: number, ry: number): string | null {
   if (!(rx > 0 && ry > 0)) return null
-  return `M${cx - rx} ${cy}a${rx} ${ry} 0 0 1 ${2 * rx} 0a${rx} ${ry} 0 0 1 ${-2 * rx} 0Z`
+  return `M${cx + rx} ${cy}a${rx} ${ry} 0 0 1 ${-2 * rx} 0a${rx} ${ry} 0 0 1 ${2 * rx} 0Z`
 }

@@ -2,7 +2,7 @@ import { applyAffine2D, applyAffineLinear2D, averageAffineScale } from '../../..
 import { type Bounds, growBounds, intersectBounds, uniteBounds } from '../../../document/geometry/bounds.ts'
 import { contourCubics, endTangent, isStraightCubic, startTangent } from '../../../document/paths/bezier.ts'
 import { flattenContour } from '../../../document/paths/flatten.ts'
-import { exactPathBounds } from '../../../document/paths/path-bounds.ts'
+import { canEncloseArea, exactPathBounds } from '../../../document/paths/path-bounds.ts'
 import { cornerVertex, rebuildPath } from '../../../document/paths/path-model.ts'
 import { polygonArea } from '../../../document/paths/polylines.ts'
 import type { StrokeExtras } from '../../../document/paths/stroke-geometry.ts'
@@ -22,9 +22,16 @@ export interface SvgShapeGroup {
   /** Null when it isn't filled. */
   fill: SvgPaint | null
   /** Null without a stroke. */
-  stroke: (SvgPaint & { width: number; cap: StrokeCap; join: StrokeJoin; dashes?: Dashes }) | null
+  stroke: (SvgPaint & StrokeEnds & { width: number; dashes?: Dashes }) | null
   evenOdd: boolean
   fillOverStroke?: true
+}
+
+interface StrokeEnds {
+  cap: StrokeCap
+  join: StrokeJoin
+  /** Only for mitred corners. */
+  miterLimit?: number
 }
 
 type Dashes = Pick<StrokeExtras, 'dash' | 'dashGap' | 'dashOffset'>
@@ -48,9 +55,12 @@ const SKIPPED_STYLES = [
   ['clip-path', 'clip paths'],
   ['mask', 'masks'],
   ['filter', 'filters'],
+  ['mix-blend-mode', 'blend modes'],
 ] as const
+const PLAIN_VALUES: readonly string[] = ['', 'none', 'normal']
 const DEFINITIONS = 'defs, clipPath, mask, pattern, marker, symbol'
 const INVISIBLE = 0.001
+const DOT_LENGTH = 0.01
 const NO_PATH: PathValue = { closed: true, vertices: [] }
 
 /** Null when the text is no SVG drawing, or has no size. */
@@ -83,24 +93,29 @@ function convertElements(drawing: SVGSVGElement): Pick<SvgDrawing, 'groups' | 's
     const style = view.getComputedStyle(element)
     if (!data || style.visibility === 'hidden') continue
     const matrix = matrixOf(element, drawing)
-    const outline = parseSvgPathData(data).map((contour) => mapContour(contour, matrix))
+    const outline = parseSvgPathData(data).map((contour) => withLength(mapContour(contour, matrix)))
     const width = strokeWidthOf(style, matrix)
     const reach = style.strokeLinecap === 'square' ? width / 2 : 0
     // Longer lines would fill another area.
-    const isLengthened = reach > 0 && style.fill === 'none'
+    const isFilled = style.fill !== 'none' && outline.some(({ vertices }) => canEncloseArea(vertices))
+    const isLengthened = reach > 0 && !isFilled
     const contours = isLengthened ? outline.map((contour) => lengthenContour(contour, reach)) : outline
     const bounds = exactPathBounds(rebuildPath(NO_PATH, contours))
     if (!bounds) continue
     for (const [property, name] of SKIPPED_STYLES) {
-      if (styles.some((each) => !['', 'none'].includes(each.getPropertyValue(property)))) skipped.add(name)
+      if (styles.some((each) => !PLAIN_VALUES.includes(each.getPropertyValue(property)))) skipped.add(name)
     }
     const paintOf = (side: 'fill' | 'stroke'): SvgPaint | null => {
       const paint = readSvgPaint({ element, matrix, bounds }, side)
-      if (paint !== 'unknown') return paint
+      if (paint !== 'unknown') {
+        if (paint?.lost) skipped.add(paint.lost)
+        return paint
+      }
       skipped.add('patterns')
       return { color: newDocumentLayerColor(side === 'fill' ? 'shapeFill' : 'shapeStroke') }
     }
     const strokePaint = width > INVISIBLE ? paintOf('stroke') : null
+    if (strokePaint && hasUnevenDashes(style)) skipped.add('uneven dashes')
     const fill = paintOf('fill')
     if (!fill && !strokePaint) continue
     const dashes = strokePaint && lengthenDashes(dashesOf(style, matrix), reach, isLengthened)
@@ -169,23 +184,47 @@ function mapContour({ closed, vertices }: Contour, matrix: Affine2D): Contour {
 function strokeWidthOf(style: CSSStyleDeclaration, matrix: Affine2D): number {
   if (style.stroke === 'none') return 0
   const width = Number.parseFloat(style.strokeWidth)
-  return (Number.isFinite(width) ? width : 1) * averageAffineScale(matrix)
+  return (Number.isFinite(width) ? width : 1) * strokeScaleOf(style, matrix)
+}
+
+/** Drawings may keep their lines as thick as they are, however large the shapes are drawn. */
+function strokeScaleOf({ vectorEffect }: CSSStyleDeclaration, matrix: Affine2D): number {
+  return vectorEffect === 'non-scaling-stroke' ? 1 : averageAffineScale(matrix)
+}
+
+const dashLengths = ({ strokeDasharray }: CSSStyleDeclaration): number[] =>
+  strokeDasharray.split(',').map((length) => Number.parseFloat(length) || 0)
+
+function hasUnevenDashes(style: CSSStyleDeclaration): boolean {
+  const lengths = dashLengths(style)
+  // A pattern with an odd number of lengths goes on with dashes and gaps exchanged.
+  const pattern = lengths.length % 2 === 0 ? lengths : [...lengths, ...lengths]
+  return pattern.some((length, index) => length !== pattern[index % 2])
 }
 
 /** Of a pattern with several lengths the first dash and gap. */
-function dashesOf({ strokeDasharray, strokeDashoffset }: CSSStyleDeclaration, matrix: Affine2D): Dashes | null {
-  const [dash = 0, gap = dash] = strokeDasharray.split(',').map((length) => Number.parseFloat(length) || 0)
+function dashesOf(style: CSSStyleDeclaration, matrix: Affine2D): Dashes | null {
+  const [dash = 0, gap = dash] = dashLengths(style)
   if (dash <= 0 || gap <= 0) return null
-  const scale = averageAffineScale(matrix)
-  const offset = Number.parseFloat(strokeDashoffset) || 0
+  const scale = strokeScaleOf(style, matrix)
+  const offset = Number.parseFloat(style.strokeDashoffset) || 0
   return { dash: dash * scale, dashGap: gap * scale, dashOffset: -offset * scale }
 }
 
-function strokeEndsOf({ strokeLinecap, strokeLinejoin }: CSSStyleDeclaration): { cap: StrokeCap; join: StrokeJoin } {
-  return {
-    cap: strokeLinecap === 'round' ? 'round' : 'butt',
-    join: strokeLinejoin === 'miter' ? 'miter' : 'round',
-  }
+/** A bevelled corner is a mitred one that may never reach out. */
+function strokeEndsOf({ strokeLinecap, strokeLinejoin, strokeMiterlimit }: CSSStyleDeclaration): StrokeEnds {
+  const cap = strokeLinecap === 'round' ? 'round' : 'butt'
+  if (strokeLinejoin === 'round') return { cap, join: 'round' }
+  return { cap, join: 'miter', miterLimit: strokeLinejoin === 'bevel' ? 1 : Number(strokeMiterlimit) || 4 }
+}
+
+/** Canvases leave out lines without length, which drawings have for dots. */
+function withLength(contour: Contour): Contour {
+  const [first, ...others] = contour.vertices
+  const isDot = first && others.every(({ p }) => Math.hypot(p.x - first.p.x, p.y - first.p.y) < DOT_LENGTH / 2)
+  if (!isDot || contourCubics(contour).some((cubic) => !isStraightCubic(cubic))) return contour
+  const { x, y } = first.p
+  return { closed: false, vertices: [cornerVertex(x - DOT_LENGTH / 2, y), cornerVertex(x + DOT_LENGTH / 2, y)] }
 }
 
 // Sharp ends of layers are cut off where the line ends. Square ones reach further, for which the line gets longer.

@@ -163,6 +163,8 @@ function setPropertyValues(writes: readonly PropertyWrite[], time?: number, opti
       const property = layer && editablePropertyAtPath(layer, path)
       if (!property) continue
       if (path === 'transform.anchor') layer.anchorManual = true
+      // Corners that a drawing had cut off are pointed where that is asked for.
+      if (path === 'props.shape.strokeJoin' && layer.props.type === 'shape') delete layer.props.shape.miterLimit
       editTextStyle(layer, path, editTime, () => {
         makeStrokeVisible(layer, path, value, editTime)
         const isKeyed = property.keyframes.length > 0 && time !== undefined && canKeyframePath(layer, path)

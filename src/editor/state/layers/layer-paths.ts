@@ -131,6 +131,7 @@ export interface StaticPathPaint {
   strokePaint?: Paint
   strokeCap?: StrokeCap
   strokeJoin?: StrokeJoin
+  miterLimit?: number
   strokePosition?: StrokePosition
   fillOverStroke?: true
   /** Percent, of the layer as a whole. */
@@ -204,7 +205,7 @@ export function layerPaintSnapshot(comp: Composition, layer: Layer, time: number
   const shape = shapePropsOf(layer)
   const opacity = opacitySnapshot(comp, layer, time)
   if (!shape) return { ...defaultShapePaint(), ...opacity }
-  const { fillPaint, strokePaint } = shape
+  const { fillPaint, strokePaint, miterLimit } = shape
   const context = makeEvaluationContext(comp)
   const extras = extrasSnapshot(shape, time, context)
   const { cap, join, position, fillOverStroke } = strokeStyleAt(shape, time, context)
@@ -217,6 +218,7 @@ export function layerPaintSnapshot(comp: Composition, layer: Layer, time: number
     // Only what the layer sets itself: the rest is the same on a new layer.
     ...(shape.strokeCap && { strokeCap: cap }),
     ...(shape.strokeJoin && { strokeJoin: join }),
+    ...(miterLimit !== undefined && { miterLimit }),
     ...(shape.strokePosition && { strokePosition: position }),
     ...(fillOverStroke && { fillOverStroke }),
     ...opacity,

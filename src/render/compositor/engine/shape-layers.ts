@@ -51,8 +51,10 @@ function measuredBy(look: ShapeLook, path: PathValue) {
 }
 
 function outlineOf(look: ShapeLook) {
-  const { fill, stroke, strokeWidth, fillPaint, strokePaint, cap, join, extras, strokePosition, fillOverStroke } = look
-  return { fill, stroke, strokeWidth, fillPaint, strokePaint, cap, join, extras, strokePosition, fillOverStroke }
+  const { fill, stroke, strokeWidth, fillPaint, strokePaint, cap, join, miterLimit } = look
+  const { extras, strokePosition, fillOverStroke } = look
+  const ends = { cap, join, miterLimit }
+  return { fill, stroke, strokeWidth, fillPaint, strokePaint, ...ends, extras, strokePosition, fillOverStroke }
 }
 
 function gradientSpec(look: ShapeLook, kind: GradientShapeSpec['kind']): GradientShapeSpec {
@@ -121,6 +123,7 @@ const PLAIN_RECTANGLE: ShapeLook = {
   strokePaint: undefined,
   cap: undefined,
   join: undefined,
+  miterLimit: undefined,
   extras: undefined,
   strokePosition: undefined,
   fillOverStroke: undefined,

@@ -20,6 +20,7 @@ interface OneSidedStroke {
   /** Twice the visible width: half of the stroke is cut off afterwards. */
   doubledWidth: number
   join: StrokeJoin
+  miterLimit: number
   extras: StrokeExtras
   ink: StrokeInk
 }
@@ -37,7 +38,8 @@ export function strokeOneSidedRoundCaps(canvas: Canvas2D, parts: readonly Stroke
   }
 }
 
-function paintBody(canvas: Canvas2D, part: StrokePart, { doubledWidth, join, extras, ink }: OneSidedStroke): void {
+function paintBody(canvas: Canvas2D, part: StrokePart, stroke: OneSidedStroke): void {
+  const { doubledWidth, join, miterLimit, extras, ink } = stroke
   if (hasTaper(extras)) {
     canvas.fillStyle = ink.style
     fillTaperedStroke(canvas, part, doubledWidth, extras, 'butt', join, ink.colorAt)
@@ -45,7 +47,7 @@ function paintBody(canvas: Canvas2D, part: StrokePart, { doubledWidth, join, ext
     strokeGradientAlongPath(canvas, part, doubledWidth, 'butt', join, ink.colorAt)
   } else {
     Object.assign(canvas, { strokeStyle: ink.style, lineWidth: doubledWidth, lineCap: 'butt', lineJoin: join })
-    canvas.miterLimit = 10
+    canvas.miterLimit = miterLimit
     strokePolylines(canvas, [part.points])
   }
 }

@@ -37,6 +37,8 @@ interface PaintedOutline {
   strokePaint?: Paint | undefined
   cap?: StrokeCap | undefined
   join?: StrokeJoin | undefined
+  /** Of mitred corners; 10 when absent. */
+  miterLimit?: number | undefined
   /** Only when they change anything. */
   extras?: StrokeExtras | undefined
   /** Absent means centred. */

@@ -153,7 +153,8 @@ function paintStroke(canvas: Canvas2D, outline: PaintableOutline, look: ShapePai
   const parts = () => outline.contours.flatMap((contour) => strokeParts(contour, extras))
   const { path, fillRule, position } = outline
   if (position !== 'center' && cap === 'round' && extras && (hasTrim(extras) || hasDash(extras))) {
-    const stroke = { position, outline: path, fillRule, doubledWidth: width, join, extras, ink }
+    const { miterLimit = 10 } = look
+    const stroke = { position, outline: path, fillRule, doubledWidth: width, join, miterLimit, extras, ink }
     strokeOneSidedRoundCaps(canvas, parts(), stroke)
   } else if (extras && hasTaper(extras)) {
     canvas.fillStyle = ink.style
@@ -179,7 +180,7 @@ const HEIGHTS = [-3 / 32, -1 / 32, 1 / 32, 3 / 32]
 function strokePlainly(
   canvas: Canvas2D,
   { path, contours }: PaintableOutline,
-  { extras, stroke, strokePaint }: ShapePaints,
+  { extras, stroke, strokePaint, miterLimit = 10 }: ShapePaints,
   { style }: StrokeInk,
   width: number,
   cap: StrokeCap,
@@ -201,7 +202,7 @@ function strokePlainly(
     lineWidth,
     lineCap: cap,
     lineJoin: join,
-    miterLimit: 10,
+    miterLimit,
   })
   if (extras) applyDashPattern(canvas, extras, cap)
   canvas.globalCompositeOperation = 'lighter'
@@ -217,7 +218,7 @@ function strokePlainly(
   canvas.save()
   if (typeof style === 'string' && isOpaque) {
     // A line that covers it takes less time than the whole canvas.
-    const covering = { lineWidth: lineWidth + 4 * pixel, lineCap: 'square', lineJoin: join, miterLimit: 10 }
+    const covering = { lineWidth: lineWidth + 4 * pixel, lineCap: 'square', lineJoin: join, miterLimit }
     Object.assign(canvas, covering, { strokeStyle: style, globalCompositeOperation: 'source-atop' })
     canvas.stroke(path)
   } else {

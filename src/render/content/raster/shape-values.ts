@@ -23,6 +23,7 @@ export interface ShapeLook {
   strokePaint: Paint | undefined
   cap: StrokeCap | undefined
   join: StrokeJoin | undefined
+  miterLimit: number | undefined
   /** Only when they change the stroke. */
   extras: StrokeExtras | undefined
   /** Only when it isn't centred. */
@@ -36,7 +37,8 @@ const TRANSPARENT: Color = { r: 0, g: 0, b: 0, a: 0 }
 const NOTHING: ShapeLook = {
   ...{ kind: 'path', size: { x: 0, y: 0 }, path: null, fill: TRANSPARENT, stroke: TRANSPARENT, strokeWidth: 0 },
   ...{ cornerRadius: 0, points: 5, innerRadius: 0.5, phase: 0, fillPaint: undefined, strokePaint: undefined },
-  ...{ cap: undefined, join: undefined, extras: undefined, strokePosition: undefined, fillOverStroke: undefined },
+  ...{ cap: undefined, join: undefined, miterLimit: undefined, extras: undefined },
+  ...{ strokePosition: undefined, fillOverStroke: undefined },
 }
 
 export function readShapeLook({ layer, values }: LayerState, comp: { width: number; height: number }): ShapeLook {
@@ -55,6 +57,7 @@ export function readShapeLook({ layer, values }: LayerState, comp: { width: numb
     strokePaint: props.strokePaint,
     cap: values.strokeCap,
     join: values.strokeJoin,
+    miterLimit: props.miterLimit,
     extras: strokeWidth > 0.01 ? activeExtras(values, props.strokePaint) : undefined,
     strokePosition: strokePosition === 'center' ? undefined : strokePosition,
     fillOverStroke: values.fillOverStroke === 1 || undefined,

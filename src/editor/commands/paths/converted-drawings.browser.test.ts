@@ -1,0 +1,57 @@
+import { expect, it } from 'vitest'
+import { importMediaFile } from '../../../media/import/import-media.ts'
+import { differentPixels, type Picture } from '../../../render/testing/pass-bench.ts'
+import { renderScene } from '../../../render/testing/scene-bench.ts'
+import { actions, activeComp, openTestComp } from '../../state/testing/test-store.ts'
+import { convertVectorToPaths } from './convert-drawing.ts'
+
+const SIZE = { width: 100, height: 100 }
+
+async function drawnByBrowser(file: Blob): Promise<Picture> {
+  const picture = new Image()
+  picture.src = URL.createObjectURL(file)
+  await picture.decode()
+  const context = new OffscreenCanvas(SIZE.width, SIZE.height).getContext('2d')!
+  context.fillStyle = '#fff'
+  context.fillRect(0, 0, SIZE.width, SIZE.height)
+  context.drawImage(picture, 0, 0)
+  const { data } = context.getImageData(0, 0, SIZE.width, SIZE.height)
+  return { ...SIZE, data: Float32Array.from(data, (byte) => byte / 255) }
+}
+
+function drawingOf(shape: string): File {
+  const lines = `<g stroke="#06c" stroke-width="16">${shape}</g>`
+  const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="100" height="100">${lines}</svg>`
+  return new File([svg], 'logo.svg', { type: 'image/svg+xml' })
+}
+
+async function convert(file: File) {
+  const asset = (await importMediaFile(file))!
+  openTestComp([], { ...SIZE, bgColor: { r: 1, g: 1, b: 1, a: 1 } })
+  actions.addAsset(asset)
+  await convertVectorToPaths(actions.addLayer('image', { assetId: asset.id }))
+}
+
+it.each([
+  ['dashes of rings', '<circle cx="50" cy="50" r="40" fill="none" stroke-dasharray="30 12"/>'],
+  [
+    'lines that keep their width',
+    '<g transform="scale(4)"><path d="M3 3H20V19" vector-effect="non-scaling-stroke"/></g>',
+  ],
+  ['cut corners', '<path d="M42 95L50 55L58 95" fill="none"/>'],
+  ['pointed corners', '<path d="M42 95L50 55L58 95" fill="none" stroke-miterlimit="10"/>'],
+  ['bevelled corners', '<path d="M20 90L50 30L80 90" fill="none" stroke-linejoin="bevel"/>'],
+  ['square ends of lines', '<line x1="20" y1="30" x2="80" y2="60" stroke-linecap="square"/>'],
+  ['dots', '<path d="M50 50h0" stroke-linecap="round"/>'],
+])('paths show the %s of a drawing as the browser does', async (_, shape) => {
+  const file = drawingOf(shape)
+  await convert(file)
+  expect(differentPixels(await renderScene(activeComp()), await drawnByBrowser(file), 80)).toBeLessThan(20)
+})
+
+it('corners that a drawing cuts off can be made pointed', async () => {
+  await convert(drawingOf('<path d="M20 90L50 30L80 90" fill="none" stroke-linejoin="bevel"/>'))
+  const cut = await renderScene(activeComp())
+  actions.setPropertyValue(activeComp().layers[0]!.id, 'props.shape.strokeJoin', 'miter')
+  expect(differentPixels(await renderScene(activeComp()), cut, 80)).toBeGreaterThan(50)
+})

@@ -27,11 +27,13 @@ const MOST_WASTE = 4
  * is drawn only where it is seen, and more coarsely if even that doesn't fit. Null when nothing of it is seen.
  */
 export function nestedWindow(engine: EngineContext, child: Composition, toBuffer: Affine2D): NestedWindow | null {
-  const { scope, maxTextureSide } = engine
+  const { scope, frame, maxTextureSide } = engine
   // The effects of adjustment layers may fetch pixels from anywhere in the composition.
   const canBeCut = !child.layers.some(({ adjustment, visible }) => adjustment && visible)
   const needed = Math.max(1, snapRasterScale(averageAffineScale(toBuffer)))
-  let resScale = Math.min(scope.resScale, canBeCut ? needed : Math.min(needed, Math.sqrt(MOST_WASTE)))
+  // A render that is larger than its composition has as many more pixels to see.
+  const finestWhole = Math.sqrt(MOST_WASTE) * frame.enlargement
+  let resScale = Math.min(scope.resScale, canBeCut ? needed : Math.min(needed, finestWhole))
   for (;;) {
     const whole = allPixels(scaledSize(child, resScale))
     const seen = seenPixels(engine, child, toBuffer, resScale)

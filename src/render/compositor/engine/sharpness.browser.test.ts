@@ -254,15 +254,21 @@ it('a photo that grows past the size from which it is read in more detail stays 
 })
 
 it('a picture that is rendered larger than its composition is painted in its own pixels, nested layers too', async () => {
-  const inner = scene(160, 80, [title, star])
-  const layer = nested(size, inner)
-  const comp = scene(160, 80, [layer])
   const draw = createFrameTrials()
-  const render = await draw({ comp, compositions: [comp, inner], time: 0, width: 320 })
-  const enlarged = (each: Layer) =>
-    transformed(each, { scale: staticProperty({ x: 200, y: 200 }), position: staticProperty({ x: 160, y: 80 }) })
-  const large = scene(320, 160, [title, star].map(enlarged))
-  expect(differentPixels(render, await draw({ comp: large, time: 0 }), 8)).toBe(0)
+  const grade = centered('shape', size, { adjustment: true })
+  for (const [times, more] of [
+    [2, []],
+    [4, [grade]],
+  ] as const) {
+    const inner = scene(160, 80, [...more, title, star])
+    const comp = scene(160, 80, [nested(size, inner)])
+    const render = await draw({ comp, compositions: [comp, inner], time: 0, width: 160 * times })
+    const scale = staticProperty({ x: 100 * times, y: 100 * times })
+    const position = staticProperty({ x: 80 * times, y: 40 * times })
+    const enlarged = [title, star].map((layer) => transformed(layer, { scale, position }))
+    const large = scene(160 * times, 80 * times, enlarged)
+    expect(differentPixels(render, await draw({ comp: large, time: 0 }), 8)).toBe(0)
+  }
 })
 
 it('so are layers that particles show', async () => {

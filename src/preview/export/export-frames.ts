@@ -6,6 +6,7 @@ import { canvasColorSpace, type DisplayedColors } from '../../render/compositor/
 import { RenderEngine, type RenderJob } from '../../render/compositor/engine/render-engine.ts'
 import { isCalculatingParticles } from '../../render/content/particles/particle-statuses.ts'
 import { createGpuContext } from '../../render/gpu/gpu-context.ts'
+import { GpuMemoryError } from '../../render/gpu/gpu-memory-error.ts'
 import type { OutsideTarget, CompositePicture } from '../../render/gpu/gpu-types.ts'
 import { waitForGpu } from '../../render/gpu/gpu-work.ts'
 import { allPixels } from '../../render/gpu/pixel-rect.ts'
@@ -103,13 +104,11 @@ export class ExportFrames {
     const usesPlanes = forEncoder && VideoPlaneReader.fits(gl, options.height)
     this.#size = usesPlanes ? sizeWithoutPadding(options) : options
     const { width, height } = this.#size
-    const [maxWidth, maxHeight] = largestSurface(gl)
-    if (width > maxWidth || height > maxHeight) {
+    const isDrawnAside = usesPlanes && !options.guides
+    if (!this.#hasRoom(isDrawnAside)) {
       gl.getExtension('WEBGL_lose_context')?.loseContext()
       throw new Error('These dimensions exceed this device’s graphics limits. Choose a smaller resolution.')
     }
-    this.#surface.width = width
-    this.#surface.height = height
     const opaque = { ...comp, bgColor: { ...comp.bgColor, a: options.hasTransparency ? comp.bgColor.a : 1 } }
     const compositions = project.compositions.map((other) => (other.id === comp.id ? opaque : other))
     this.#compositions = disableEffects ? compositions.map(withoutEffects) : compositions
@@ -119,7 +118,7 @@ export class ExportFrames {
     // The canvases say it of each other's pixels, or these would be converted on the way.
     this.#canvasSpace = canvasColorSpace(options.colors)
     gl.drawingBufferColorSpace = this.#canvasSpace
-    this.#target = usesPlanes && !options.guides ? createRenderTarget(gl, width, height) : null
+    this.#target = isDrawnAside ? createRenderTarget(gl, width, height) : null
     this.#planes = usesPlanes ? new VideoPlaneReader(gl, options.width, options.height, options.colors) : null
   }
 
@@ -174,6 +173,17 @@ export class ExportFrames {
     this.#gl.getExtension('WEBGL_lose_context')?.loseContext()
   }
 
+  /** Makes the surface as large as the frames, unless these are drawn aside. */
+  #hasRoom(isDrawnAside: boolean): boolean {
+    const { width, height } = this.#size
+    const [maxWidth, maxHeight] = largestSurface(this.#gl)
+    if (width > maxWidth || height > maxHeight) return false
+    if (isDrawnAside) return true
+    Object.assign(this.#surface, { width, height })
+    // A browser short of memory makes it smaller without a word, and frames would be cut.
+    return this.#gl.drawingBufferWidth === width && this.#gl.drawingBufferHeight === height
+  }
+
   async #cachedPixels(time: number): Promise<Uint8Array<ArrayBuffer> | null> {
     const { comp, disableEffects, cache } = this.#options
     const { width, height } = this.#size
@@ -195,7 +205,11 @@ export class ExportFrames {
       signal: this.#options.signal,
     }
     const timeout = this.#isFirst ? FIRST_FRAME_MS : NEXT_FRAME_MS
-    const isComplete = await renderUntilComplete(this.#engine, job, timeout, isCalculating)
+    const drawing = renderUntilComplete(this.#engine, job, timeout, isCalculating)
+    const isComplete = await drawing.catch((error: unknown) => {
+      // Whatever comes next on a lost context fails first, with an error of its own.
+      throw this.#gl.isContextLost() ? new GpuMemoryError('GPU context lost during rendering.') : error
+    })
     this.#isFirst = false
     const { lackingMedia } = this.#engine
     for (const name of lackingMedia) this.lackingMedia.add(name)

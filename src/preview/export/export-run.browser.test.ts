@@ -239,6 +239,20 @@ it.each(['png', 'jpg'] as const)('writes a sequence as one file a frame: %s', as
   )
 })
 
+it('asks for a smaller size when the graphics card has no room for the frames, or only for a part of each', async () => {
+  const context = WebGL2RenderingContext.prototype
+  const width = vi.spyOn(context, 'drawingBufferWidth', 'get').mockReturnValue(32)
+  await expect(render({ format: 'png' })).rejects.toThrow('Choose a smaller resolution')
+  width.mockRestore()
+
+  const losing = vi.spyOn(context, 'createProgram').mockImplementation(function (this: WebGL2RenderingContext) {
+    this.getExtension('WEBGL_lose_context')?.loseContext()
+    return null as unknown as WebGLProgram
+  })
+  await expect(render({ format: 'png' })).rejects.toThrow('Choose a smaller resolution')
+  losing.mockRestore()
+})
+
 it('takes back the frames of a canceled sequence, also the one that was being written', async () => {
   const stop = new AbortController()
   const files = new Set<string>()

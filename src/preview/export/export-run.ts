@@ -12,6 +12,7 @@ import {
 import { layersWithFailedColorEffects } from '../../render/compositor/color/color-effect-failures.ts'
 import { reachableDocument } from '../../render/compositor/engine/reachable-document.ts'
 import { missingFontsIn } from '../../render/content/fonts/missing-fonts.ts'
+import { isGpuMemoryError } from '../../render/gpu/gpu-memory-error.ts'
 import type { FrameCacheReader } from '../cache/frame-cache-access.ts'
 import {
   createContainer,
@@ -83,6 +84,7 @@ interface Run {
 /** Of the time that frames take. */
 const SOUND_SHARE = 0.05
 const KEY_FRAME_SECONDS = 0.5
+const OUT_OF_MEMORY = 'The graphics card has too little memory for frames of this size. Choose a smaller resolution.'
 
 /**
  * Renders a composition into a file or a folder. Rejects with `RenderCanceled` when the signal stops it; then, and of a
@@ -101,7 +103,8 @@ export async function runExport(job: ExportJob, report: ExportReporter, signal: 
     globalThis.quorvel?.notifyRenderComplete(outputNameOf(job.baseName, job.format), output.savedPath)
     return { ...output, message: [output.message, ...run.remarks].join('. ') }
   } catch (error) {
-    throw signal.aborted && !(error instanceof RenderCanceled) ? new RenderCanceled() : error
+    if (signal.aborted && !(error instanceof RenderCanceled)) throw new RenderCanceled()
+    throw isGpuMemoryError(error) ? new Error(OUT_OF_MEMORY, { cause: error }) : error
   } finally {
     releaseJob()
   }

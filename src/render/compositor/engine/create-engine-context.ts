@@ -70,9 +70,20 @@ interface FrameSetup {
   isColorManaged: boolean
 }
 
+/** Buffer pixels per composition pixel. Previews are drawn no finer than the composition, for their speed. */
+function frameScale({ width, height, region, mode }: FrameSetup, size: Pick<Composition, 'width' | 'height'>): number {
+  const [across, down] = [width / size.width, height / size.height]
+  if (mode !== 'export') return Math.min(1, Math.max(region ? 0 : 0.01, across))
+  // Both sides may have been rounded to even ones.
+  const isStretched = Math.abs(height - across * size.height) > 1 + size.height / size.width
+  // Video whose pixels aren't square keeps its detail both ways. Reduced to less than half, it would flicker.
+  if (isStretched) return Math.min(Math.max(across, down), 2 * Math.min(across, down))
+  return Math.min(Math.max(1, down), across)
+}
+
 /** Prepares the context for a frame: what holds for all of it, and where drawing begins. */
 export function setUpFrame(engine: EngineContext, setup: FrameSetup): void {
-  const { comp, document, width, height, mode, isColorManaged, region } = setup
+  const { comp, document, mode, isColorManaged, region } = setup
   const { assets, compositions, sharedIds } = document
   const isFloat = isColorManaged || document.hasExr
   if (isFloat) requireFloatTargets(engine.gl)
@@ -80,9 +91,7 @@ export function setUpFrame(engine: EngineContext, setup: FrameSetup): void {
   engine.frameIncomplete = false
   engine.lackingMedia = []
   const size = region ? { width: region.w, height: region.h } : comp
-  // Previews are drawn no finer than the composition, for their speed.
-  const finest = mode === 'export' ? Math.max(1, height / size.height) : 1
-  const resScale = Math.min(finest, Math.max(region ? 0 : 0.01, width / size.width))
+  const resScale = frameScale(setup, size)
   engine.frame = { mode, enlargement: Math.max(1, resScale), isColorManaged, isFloat, assets, compositions, sharedIds }
   const padOffset = region ? { x: -region.x * resScale, y: -region.y * resScale } : null
   engine.scope = { ...NO_SCOPE, ...scaledSize(size, resScale), resScale, padOffset, openCompositions: [comp.id] }

@@ -291,3 +291,16 @@ it('so are layers that particles show', async () => {
   // Four times as long, and still one pixel wide.
   expect((await edgeOf(640)) / (await edgeOf(160))).toBeCloseTo(4, 0)
 })
+
+it('a picture in another proportion keeps the lines that its shorter way has room for', async () => {
+  const line = box(size, { at: { x: 0, y: 39 }, size: { x: 160, y: 1 }, color: WHITE })
+  const column = box(size, { at: { x: 79, y: 0 }, size: { x: 1, y: 80 }, color: WHITE })
+  for (const [layer, width, height] of [
+    [line, 100, 80],
+    [column, 160, 50],
+  ] as const) {
+    const picture = await renderScene(scene(160, 80, [layer]), { width, height, mode: 'export' })
+    const [x, y] = layer === line ? [50, 39] : [79, 25]
+    expect(pixelAt(picture, x, y)[3]).toBeGreaterThan(0.95)
+  }
+})

@@ -1,6 +1,7 @@
 import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { createPseudoControl } from '../document/effects/pseudo-effects.ts'
 import { styleRunsAt } from '../document/text/style-snapshots.ts'
+import { SavedFileStore } from '../editor/services/feedback/saved-file.ts'
 import { dropBootScreen } from '../editor/services/session/boot-screen.ts'
 import { editorStore } from '../editor/state/editor-store.ts'
 import { enterModalWindow } from '../editor/state/modal-gate.ts'
@@ -278,6 +279,13 @@ it('tells of formulas that fail later, and which layers the parameters of effect
   expect((await listed()).at(-1)).toMatchObject({ path: 'effects.rig.p1', value: '' })
   const { sections } = await call('get_layer', { layerId: 'Star' })
   expect(sections.at(-1)).toMatchObject({ section: 'Rig', controls: [{ id: 'p1', type: 'layer' }] })
+})
+
+it('calls a project as its file', async () => {
+  SavedFileStore.markSaved('Bakery.qvel', 0)
+  expect(await call('get_project')).toMatchObject({ name: 'Bakery' })
+  SavedFileStore.resetSavedFile(0)
+  expect(await call('get_project')).toMatchObject({ name: project().name })
 })
 
 it('tells what a command has made, and which formulas could not stay', async () => {

@@ -1,6 +1,7 @@
 import { lastFrameTime } from '../../document/evaluation/frame-index.ts'
 import type { NewCompositionSettings } from '../../document/layers/layer-factory.ts'
 import type { Composition } from '../../document/records/document-types.ts'
+import { SavedFileStore } from '../../editor/services/feedback/saved-file.ts'
 import { editorStore } from '../../editor/state/editor-store.ts'
 import { clampName } from '../../editor/state/names.ts'
 import { parseMcpColor } from '../client-values.ts'
@@ -43,7 +44,8 @@ export const getProject = mcpTool({
   run() {
     const { project, currentTime, isPlaying, selectedLayerIds } = editorStore.getState()
     return {
-      name: project.name,
+      // As the user sees it: projects get their name from their file.
+      name: SavedFileStore.get().fileName?.replace(/\.qvel$/i, '') ?? project.name,
       activeCompId: project.activeCompId,
       currentTime,
       isPlaying,

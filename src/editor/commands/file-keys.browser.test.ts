@@ -1,6 +1,11 @@
+import { createElement } from 'react'
+import { flushSync } from 'react-dom'
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
 import { createMemorySettings, replaceSettingsStorage } from '../../base/settings-storage.ts'
 import { onPageEvent } from '../kit/page-events.ts'
+import { NumberField } from '../kit/scrub-field/number-field.tsx'
+import { activateNumericField } from '../kit/scrub-field/numeric-focus.ts'
+import { mount, unmount } from '../kit/testing/browser-input.ts'
 import { enterModalWindow } from '../state/modal-gate.ts'
 import { openTestComp } from '../state/testing/test-store.ts'
 import { registerCommandHandler } from './command-handlers.ts'
@@ -26,9 +31,9 @@ beforeEach(() => {
   run.length = 0
 })
 
-function press(key: string, shiftKey = false) {
+function press(key: string, shiftKey = false, target = field) {
   const event = { key, code: `Key${key.toUpperCase()}`, ctrlKey: true, shiftKey, bubbles: true, cancelable: true }
-  field.dispatchEvent(new KeyboardEvent('keydown', event))
+  target.dispatchEvent(new KeyboardEvent('keydown', event))
 }
 
 it('saves from text fields and modal windows, where other commands rest', () => {
@@ -40,11 +45,26 @@ it('saves from text fields and modal windows, where other commands rest', () => 
 })
 
 it('saves with what is being typed, and leaves the caret there', () => {
-  field.addEventListener('blur', () => run.push('typed'), { once: true })
+  field.addEventListener('focusout', () => run.push('typed'), { once: true })
   field.focus()
   press('s')
   expect(run).toEqual(['typed', 'file.save'])
   expect(document.activeElement).toBe(field)
+})
+
+it('saves a number that is typed while a text is being written, which then goes on', () => {
+  const text = document.createElement('textarea')
+  const onChange = (value: number) => run.push(`size ${value}`)
+  mount(createElement(NumberField, { label: 'Size', value: 10, onChange }))
+  document.body.append(text)
+  text.focus()
+  flushSync(() => activateNumericField(document.querySelector('[data-scrub-field]')!))
+  const number = document.querySelector<HTMLInputElement>('[data-numeric-edit]')!
+  number.value = '40'
+  press('s', false, number)
+  expect(run).toEqual(['size 40', 'file.save'])
+  expect(document.activeElement).toBe(text)
+  unmount()
 })
 
 it('leaves keys alone that are pressed to become a shortcut', () => {

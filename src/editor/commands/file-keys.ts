@@ -19,11 +19,13 @@ const OTHER_COMMANDS: readonly ShortcutCommandId[] = [
   'file.export',
 ]
 
-/** Fields hand over a number or a name when they lose the focus. Those that stay get it back. */
+/**
+ * Fields hand over a number or a name when they lose the focus. They are only told so: those that stay keep it, and those
+ * that go can give it back to the text that was being written.
+ */
 function commitTyped({ target }: Event) {
   if (!(target instanceof HTMLInputElement)) return
-  flushSync(() => target.blur())
-  if (target.isConnected) target.focus({ preventScroll: true })
+  flushSync(() => target.dispatchEvent(new FocusEvent('focusout', { bubbles: true })))
 }
 
 function runMatching(event: KeyboardEvent, ids: readonly ShortcutCommandId[]): boolean {

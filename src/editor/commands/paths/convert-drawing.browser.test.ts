@@ -65,6 +65,19 @@ it('keeps dashes and the order of paints, and names what groups cut away', async
   expect(skipped).toEqual(['clip paths'])
 })
 
+it('says nothing of a frame round the drawing that cuts nothing away', async () => {
+  const skippedWith = async (clip: string) => {
+    const shapes = `<g clip-path="url(#frame)"><circle cx="12" cy="12" r="10" stroke="red" stroke-width="4"/></g>`
+    const drawing = `<clipPath id="frame">${clip}</clipPath>${shapes}`
+    const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="96" height="96" viewBox="0 0 24 24">${drawing}</svg>`
+    return (await readSvgDrawing(svg))!.skipped
+  }
+  expect(await skippedWith('<rect width="24" height="24" fill="white"/>')).toEqual([])
+  for (const clip of ['<rect width="23" height="24"/>', '<circle cx="12" cy="12" r="12"/>', '']) {
+    expect(await skippedWith(clip), `${clip}`).toEqual(['clip paths'])
+  }
+})
+
 it('names the looks that paths have no match for', async () => {
   const { skipped } =
     (await readSvgDrawing(`<svg xmlns="http://www.w3.org/2000/svg" width="100" height="100" stroke="red">

@@ -52,7 +52,6 @@ const SKIPPED_ELEMENTS: ReadonlyMap<string, string> = new Map([
   ['use', 'cloned <use> references'],
 ])
 const SKIPPED_STYLES = [
-  ['clip-path', 'clip paths'],
   ['mask', 'masks'],
   ['filter', 'filters'],
   ['mix-blend-mode', 'blend modes'],
@@ -102,6 +101,8 @@ function convertElements(drawing: SVGSVGElement): Pick<SvgDrawing, 'groups' | 's
     const contours = isLengthened ? outline.map((contour) => lengthenContour(contour, reach)) : outline
     const bounds = exactPathBounds(rebuildPath(NO_PATH, contours))
     if (!bounds) continue
+    const drawn = growBounds(bounds, width / 2, width / 2)
+    if (clippedElements(element, view).some((each) => !isWithinClip(each, drawing, drawn))) skipped.add('clip paths')
     for (const [property, name] of SKIPPED_STYLES) {
       if (styles.some((each) => !PLAIN_VALUES.includes(each.getPropertyValue(property)))) skipped.add(name)
     }
@@ -123,7 +124,7 @@ function convertElements(drawing: SVGSVGElement): Pick<SvgDrawing, 'groups' | 's
     const evenOdd = style.getPropertyValue('fill-rule') === 'evenodd'
     const isFillOnTop = stroke && /^(?:markers )?stroke/.test(style.getPropertyValue('paint-order'))
     const shape = { contours, fill, stroke, evenOdd, ...(isFillOnTop && { fillOverStroke: true as const }) }
-    groups.add(shape, growBounds(bounds, width / 2, width / 2))
+    groups.add(shape, drawn)
   }
   return { groups: groups.list, skipped: [...skipped] }
 }
@@ -159,6 +160,33 @@ class ShapeGroups {
 /** By the larger ones; the others are holes. */
 function isClockwise(contours: readonly Contour[]): boolean {
   return contours.reduce((sum, contour) => sum + polygonArea(flattenContour(contour)), 0) > 0
+}
+
+/** An element and the groups around it, as far as they have a clip path. */
+function clippedElements(element: Element, view: Window): SVGGraphicsElement[] {
+  const clipped: Element[] = []
+  for (let each: Element | null = element; each; each = each.parentElement) {
+    if (!PLAIN_VALUES.includes(view.getComputedStyle(each).clipPath)) clipped.push(each)
+  }
+  return clipped as SVGGraphicsElement[]
+}
+
+/** Many programs clip all that they export to its frame, which cuts nothing away. */
+function isWithinClip(clipped: SVGGraphicsElement, drawing: SVGSVGElement, drawn: Bounds): boolean {
+  const { ownerDocument: document } = clipped
+  const [, id = ''] = /#(.+?)["']?\)/.exec(document.defaultView!.getComputedStyle(clipped).clipPath) ?? []
+  const clip = document.getElementById(id)
+  const [frame, ...others] = clip?.children ?? []
+  const isPlain = frame?.localName === 'rect' && others.length === 0 && !clip!.hasAttribute('clipPathUnits')
+  if (!isPlain || [clip!, frame].some((each) => each.hasAttribute('transform')) || frame.hasAttribute('rx'))
+    return false
+  const matrix = matrixOf(clipped, drawing)
+  if (matrix[1] !== 0 || matrix[2] !== 0) return false
+  const contours = parseSvgPathData(svgShapeToPathData(frame) ?? '').map((contour) => mapContour(contour, matrix))
+  const box = exactPathBounds(rebuildPath(NO_PATH, contours))
+  const isInside = (side: 'X' | 'Y') =>
+    box![`min${side}`] <= drawn[`min${side}`] + INVISIBLE && box![`max${side}`] >= drawn[`max${side}`] - INVISIBLE
+  return box !== null && isInside('X') && isInside('Y')
 }
 
 /** To the drawing's upper left corner. */

@@ -216,13 +216,16 @@ it('keeps what sound, formulas and effects make of a picture as large when a lar
   installEvaluation()
   const pictures = ['shaken', 'loud', 'typed', 'copy']
   const layers = pictures.map((id) => testLayer('image', id, {}, { assetId: 'clip' }))
-  openTestComp([...layers, testLayer('text', 'label', { parentId: 'typed' }), testLayer('text', 'other')])
+  const followers = ['label', 'badge'].map((id) => testLayer('text', id, { parentId: 'typed' }))
+  openTestComp([...layers, ...followers, testLayer('text', 'other')])
   actions.addAsset({ ...clip, type: 'image', width: 320, height: 180 })
   const scale = 'transform.scale'
   const followLoud = { source: { layerId: 'loud', path: scale }, shift: staticProperty(5) }
   modify('shaken', scale, 'wiggle')
   modify('loud', scale, 'audio', { layerId: addSound('audio') })
   modify('typed', scale, 'formula', { expression: 's = 100 + 20 * Math.sin(time);\n[s, s / 2]' })
+  modify('badge', scale, 'formula', { expression: '[60 + time, 80]' })
+  modify('badge', 'transform.position', 'formula', { expression: 'value + [9 * time, 4]' })
   modify('label', 'transform.position', 'wiggle', { amplitude: staticProperty(50) })
   for (const follower of ['copy', 'label', 'other']) modify(follower, scale, 'parent', followLoud)
   actions.addEffect('shaken', 'radial-array', defaultEffectParams(EffectRegistry.get('radial-array')!))

@@ -10,7 +10,7 @@ import type { VideoTracking } from '../../../document/records/tracking-types.ts'
 import { isPathValue } from '../../../document/records/value-predicates.ts'
 import type { PropertyValue } from '../../../document/records/value-types.ts'
 import { normalizePuppetPins } from '../../../render/content/puppet/puppet-pins.ts'
-import { scaleLinksTo, scaleProperty } from '../properties/property-scaling.ts'
+import { scaleInParent, scaleLinksTo, scaleProperty } from '../properties/property-scaling.ts'
 import { changeValues } from '../properties/transform-rebasing.ts'
 import { plainRecord } from '../working-copy.ts'
 import { layerAssetId } from './source-range.ts'
@@ -53,8 +53,8 @@ export function keepPlacesInPicture({ layers }: Composition, layer: Layer, from:
   }
   for (const child of layers) {
     if (child.parentId !== layer.id) continue
-    scaleProperty(child.transform.position, larger, true)
-    scaleProperty(child.transform.scale, larger)
+    scaleInParent(child.transform.position, larger, true)
+    scaleInParent(child.transform.scale, larger)
     for (const other of layers) scaleLinksTo(child.id, other, 1 / x)
   }
 }

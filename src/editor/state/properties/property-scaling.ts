@@ -55,9 +55,15 @@ export function scaleProperty(property: AnimatedProperty, by: Vec3, isPoint = fa
     modifier.type === 'formula' && isModifierEnabled(modifier) ? multiplyFormula(modifier.expression, by.x) : null,
   )
   const formula = results.findLastIndex((result) => result !== null)
-  if (formula < 0) scaleValues(property, by, isPoint)
-  else Object.assign(modifiers[formula]!, { expression: results[formula] })
+  if (formula < 0) return scaleInParent(property, by, isPoint)
+  Object.assign(modifiers[formula]!, { expression: results[formula] })
   for (const modifier of modifiers.slice(formula + 1)) scaleAmounts(modifier, by.x, isPoint)
+}
+
+/** The same for places and sizes in a parent that makes up for it: formulas give those of the composition, and stay. */
+export function scaleInParent(property: AnimatedProperty, by: Vec3, isPoint = false): void {
+  scaleValues(property, by, isPoint)
+  for (const modifier of property.modifiers ?? []) scaleAmounts(modifier, by.x, isPoint)
 }
 
 /** What follows the scale of a layer stays as it is when that only makes up for another size of the picture. */

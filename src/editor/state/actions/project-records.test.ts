@@ -76,6 +76,12 @@ it('leaves layers as they are when a film comes that is too short for them, unti
   expect(layerNamed('video')).toEqual(layer)
 })
 
+it('takes a film that ends with its layer for long enough, wherever the layer lies', () => {
+  openTestComp([testLayer('video', 'video', { inPoint: 0.04, outPoint: 0.28 }, { assetId: 'clip' })])
+  actions.addAsset(clip)
+  expect(actions.replaceAsset('clip', { duration: 0.24 })).toBe(true)
+})
+
 it('calls layers after the version of their medium that is shown, unless they have names of their own', () => {
   const names = ['clip 3', 'Guest', 'clip 2', 'clip']
   openTestComp([

@@ -1,6 +1,7 @@
 import { timeRemapPropertyOf } from '../../../document/evaluation/time-remap.ts'
 import type { Asset, Project } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
+import { hasReached } from '../../../document/records/time-reached.ts'
 import { mediumOf } from '../../../document/records/value-predicates.ts'
 
 /** Where the frames of a layer's source lie in its composition, in seconds. */
@@ -96,7 +97,7 @@ export function lengthWithMedia(project: Project, asset: Asset, duration: number
   const shown = project.compositions.flatMap(({ layers }) =>
     layers.map((layer) => {
       const range = layerAssetId(layer) === asset.id ? layerSourceRange(layer, { ...project, assets }) : null
-      return range && layer.outPoint > range.end ? layer.outPoint - range.start : 0
+      return range && !hasReached(range.end, layer.outPoint) ? layer.outPoint - range.start : 0
     }),
   )
   return Math.max(duration, ...shown)

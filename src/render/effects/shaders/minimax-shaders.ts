@@ -15,7 +15,10 @@ import { boxOfReach } from './pass-reach.ts'
 const TURNED_COLOR_GLSL = `#ifdef COLOR_HDR
 vec3 turnedOver(vec3 c) { return 1.0 / (1.0 + max(c, -0.9)); }
 vec3 turnedBack(vec3 c) { return 1.0 / max(c, 1e-9) - 1.0; }
+// Outlines are painted in bytes here, too, whose steps are this much larger when they become light.
+const float ROUNDING = 2.3 * 0.5 / 255.0;
 #else
+const float ROUNDING = 0.5 / 255.0;
 vec3 turnedOver(vec3 c) { return 1.0 - c; }
 vec3 turnedBack(vec3 c) { return 1.0 - c; }
 #endif
@@ -46,10 +49,8 @@ const REACH_FRAG = `${TURNED_COLOR_GLSL}vec4 tap(float distance) {
   vec4 c = sampleStraight(uTex0, at);
   if (c.a <= 0.0) return vec4(0.0);
   if (U_PARAMS0.x > 0.5) c.rgb = turnedOver(c.rgb);
-#ifndef COLOR_HDR
   // The colour of a faint pixel is coarsely rounded. By that alone it must not win, or soft edges grow blotches.
-  c.rgb = max(c.rgb - (1.0 / c.a - 1.0) * (0.5 / 255.0), 0.0);
-#endif
+  c.rgb = max(c.rgb - (1.0 / c.a - 1.0) * ROUNDING, 0.0);
   return c;
 }
 void main() {

@@ -49,6 +49,13 @@ describe('Minimax', () => {
     expect(row(drawn, 0, 1)).toEqual(row(dots, 0, 1))
   })
 
+  it('widens no colour that a faint pixel has only by rounding, in light neither', () => {
+    const softEdge = picture(9, 1, (x) => (x === 4 ? [1, 1, 1, 1 / 255] : x < 4 ? [0.8, 0.6, 0.6, 1] : CLEAR))
+    for (const job of [{}, FLOAT]) {
+      expect(Math.max(...row(drawEffect('minimax', softEdge, { radius: 3 }, job), 1, 0))).toBeCloseTo(0.6, 2)
+    }
+  })
+
   it('looks at the channels that it is asked for', () => {
     const drawn = drawEffect('minimax', dots, { radius: 1, channel: 3, direction: 2 })
     expect([bytesAt(drawn, 50, 1), bytesAt(drawn, 49, 2)]).toEqual([

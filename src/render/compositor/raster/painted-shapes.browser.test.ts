@@ -117,6 +117,20 @@ describe('painted paths', () => {
     const dashed = paint(stroked(square, { strokePaint, extras: extras({ dash: 60, dashGap: 25 }) }))
     expect(dashed.alpha(-3, -3)).toBeGreaterThan(240)
 
+    // Edges between two pixels are even.
+    const even = paint(stroked(line, { strokePaint, strokeWidth: 9 }))
+    for (let x = 2; x < 98; x++) expect(Math.abs(even.alpha(x, 4) - 128)).toBeLessThan(4)
+
+    // The end of a closed path meets its start on the middle line of their corner.
+    const corners = [cornerVertex(0, 0), cornerVertex(100, 0), cornerVertex(100, 100), cornerVertex(0, 100)]
+    const whole = paint(stroked({ closed: true, vertices: corners }, { strokePaint, join: 'round', strokeWidth: 24 }))
+    for (const [x, y] of [
+      [8, 3],
+      [-2, -8],
+    ] as const) {
+      expect([whole.at(x, y)[0]! > 240, whole.at(y, x)[2]! > 240]).toEqual([true, true])
+    }
+
     const half = gradient({ ...RED, a: 0.5 }, { ...BLUE, a: 0.5 })
     const faded = paint(stroked(line, { strokePaint: { type: 'path', stops: half }, fill: BLUE }))
     for (let x = 2; x < 98; x++) expect(Math.abs(faded.alpha(x, 0) - 128)).toBeLessThan(3)

@@ -1,7 +1,7 @@
 import { toCssRgba } from '../../../document/color/color-conversions.ts'
 import { measurePolyline, type MeasuredPolyline } from '../../../document/paths/stroke-geometry.ts'
 import type { StrokeCap, StrokeJoin } from '../../../document/records/layer-types.ts'
-import type { Vec2 } from '../../../document/records/value-types.ts'
+import type { Color, Vec2 } from '../../../document/records/value-types.ts'
 import { type Canvas2D, canvasScale } from '../../content/raster/canvas-paths.ts'
 import type { StrokeColor } from './path-gradient.ts'
 
@@ -148,11 +148,17 @@ export function paintRibbon(canvas: Canvas2D, stroke: RibbonStroke): void {
   if (hasCaps) paintCap(canvas, line, true, halfWidthAt, cap, fill)
   const joins = join === 'round' ? roundJoins(line, closed, halfWidthAt) : []
   let nextJoin = 0
-  for (let i = 1; i < samples.length; i++) {
-    const a = samples[i - 1]!
-    const b = samples[i]!
-    fill((a.length + b.length) / 2, () => traceQuad(canvas, a, b, overlap, join === 'round'))
-    for (; nextJoin < joins.length && joins[nextJoin]!.length <= b.length; nextJoin++) {
+  for (const { first, last } of straightStretches(samples)) {
+    const stretch = samples.slice(first, last + 1)
+    const colors = colorsAlong(stretch, (length) => colorAt(Math.min(length, justBefore(line.total)) / line.total))
+    const isOpaque = colors.every(({ a }) => a >= 1)
+    replaceFill(canvas, styleAlong(canvas, stretch, colors), isOpaque, () =>
+      traceStretch(canvas, stretch, overlap, join === 'round', {
+        meetsEnd: closed && first === 0,
+        meetsStart: closed && last === samples.length - 1,
+      }),
+    )
+    for (; nextJoin < joins.length && joins[nextJoin]!.length <= samples[last]!.length; nextJoin++) {
       const wedge = joins[nextJoin]!
       fill(wedge.length, () => tracePie(canvas, wedge))
     }
@@ -161,36 +167,106 @@ export function paintRibbon(canvas: Canvas2D, stroke: RibbonStroke): void {
   if (hasCaps) paintCap(canvas, line, false, halfWidthAt, cap, fill)
 }
 
+/** Canvases look through all colours of a gradient for each pixel. */
+const MOST_COLORS = 256
+
+/** The indices of the samples at both ends of each part that lies in one line, whose edges are filled without seams. */
+function straightStretches(samples: readonly RibbonSample[]): { first: number; last: number }[] {
+  const stretches: { first: number; last: number }[] = []
+  let first = 0
+  for (let last = 1; last < samples.length; last++) {
+    const [before, at, after] = [samples[last - 1]!, samples[last]!, samples[last + 1]]
+    if (after && last - first < MOST_COLORS && isStraight(before, at, after)) continue
+    stretches.push({ first, last })
+    first = last
+  }
+  return stretches
+}
+
+function isStraight(a: Vec2, b: Vec2, c: Vec2): boolean {
+  const [inX, inY, outX, outY] = [b.x - a.x, b.y - a.y, c.x - b.x, c.y - b.y]
+  const size = Math.hypot(inX, inY) * Math.hypot(outX, outY)
+  return inX * outX + inY * outY > 0 && Math.abs(inX * outY - inY * outX) < 1e-6 * size
+}
+
+/** One for each sample; a single piece has one colour. */
+function colorsAlong(stretch: readonly RibbonSample[], colorAt: (length: number) => Color): Color[] {
+  if (stretch.length > 2) return stretch.map(({ length }) => colorAt(length))
+  return [colorAt((stretch[0]!.length + stretch[1]!.length) / 2)]
+}
+
+function styleAlong(canvas: Canvas2D, stretch: readonly RibbonSample[], colors: readonly Color[]) {
+  if (colors.length === 1) return toCssRgba(colors[0]!)
+  const [from, to] = [stretch[0]!, stretch.at(-1)!]
+  const gradient = canvas.createLinearGradient(from.x, from.y, to.x, to.y)
+  colors.forEach((color, i) => {
+    gradient.addColorStop((stretch[i]!.length - from.length) / (to.length - from.length), toCssRgba(color))
+  })
+  return gradient
+}
+
 /** By which the ribbon may be narrower where it turns. Where it would be more, there is a corner with a join. */
 const CORNER_DEPTH = 0.02
 
-/** The sample with its edges square to the piece of the line beside it, when it stands at a corner that gets a join. */
-function squareAtCorner(sample: RibbonSample, directionX: number, directionY: number): RibbonSample {
-  const { leftX, leftY } = sample
+/**
+ * An end of a stretch, from its left edge to its right one; `inwards` is the way into the stretch. At a corner that gets
+ * a round join it is square, but where a closed stroke `meetsItself`, start and end share the corner's middle line,
+ * instead of one lying over the other.
+ */
+function endOfStretch(sample: RibbonSample, inwards: Vec2, length: number, meetsItself: boolean): Vec2[] {
+  const { x, y, leftX, leftY } = sample
   const halfWidth = Math.hypot(leftX, leftY)
-  if (halfWidth - (leftY * directionX - leftX * directionY) < CORNER_DEPTH) return sample
-  const [x, y] = [-directionY * halfWidth, directionX * halfWidth]
-  return { ...sample, leftX: x, leftY: y, rightX: x, rightY: y }
+  const across = Math.abs(leftY * inwards.x - leftX * inwards.y)
+  if (halfWidth - across < CORNER_DEPTH) return edgesOf(sample)
+  // What the way to an edge has of the direction, without which it is square to the stretch.
+  const slant = leftX * inwards.x + leftY * inwards.y
+  const widening = halfWidth / Math.max(across, 1e-9)
+  const left = { x: (leftX - slant * inwards.x) * widening, y: (leftY - slant * inwards.y) * widening }
+  const reach = meetsItself ? Math.min(Math.abs(slant) * widening, length) : 0
+  const [leftReach, rightReach] = slant > 0 ? [reach, 0] : [0, reach]
+  return [
+    { x: x + left.x + leftReach * inwards.x, y: y + left.y + leftReach * inwards.y },
+    { x, y },
+    { x: x - left.x + rightReach * inwards.x, y: y - left.y + rightReach * inwards.y },
+  ]
 }
 
-/** The piece between two samples, a little longer, so that neighbours leave no seam. */
-function traceQuad(
+function edgesOf({ x, y, leftX, leftY, rightX, rightY }: RibbonSample): [left: Vec2, right: Vec2] {
+  return [
+    { x: x + leftX, y: y + leftY },
+    { x: x - rightX, y: y - rightY },
+  ]
+}
+
+/** All between two corners, a little longer, so that neighbours leave no seam. */
+function traceStretch(
   canvas: Canvas2D,
-  from: RibbonSample,
-  to: RibbonSample,
+  stretch: readonly RibbonSample[],
   overlap: number,
   hasRoundJoins: boolean,
+  { meetsEnd, meetsStart }: { meetsEnd: boolean; meetsStart: boolean },
 ): void {
-  const size = Math.max(1e-12, Math.hypot(to.x - from.x, to.y - from.y))
-  const [directionX, directionY] = [(to.x - from.x) / size, (to.y - from.y) / size]
-  const [x, y] = [directionX * overlap, directionY * overlap]
-  const a = hasRoundJoins ? squareAtCorner(from, directionX, directionY) : from
-  const b = hasRoundJoins ? squareAtCorner(to, directionX, directionY) : to
-  canvas.moveTo(a.x + a.leftX - x, a.y + a.leftY - y)
-  canvas.lineTo(b.x + b.leftX + x, b.y + b.leftY + y)
-  canvas.lineTo(b.x - b.rightX + x, b.y - b.rightY + y)
-  canvas.lineTo(a.x - a.rightX - x, a.y - a.rightY - y)
+  const [from, to] = [stretch[0]!, stretch.at(-1)!]
+  const length = Math.max(1e-12, Math.hypot(to.x - from.x, to.y - from.y))
+  const direction = { x: (to.x - from.x) / length, y: (to.y - from.y) / length }
+  const back = { x: -direction.x, y: -direction.y }
+  const start = hasRoundJoins ? endOfStretch(from, direction, length, meetsEnd) : edgesOf(from)
+  const end = hasRoundJoins ? endOfStretch(to, back, length, meetsStart) : edgesOf(to)
+  const between = stretch.slice(1, -1).map(edgesOf)
+  const along = ({ x, y }: Vec2) => x * direction.x + y * direction.y
+  const isBetween = (a: Vec2, point: Vec2, b: Vec2) => along(a) <= along(point) && along(point) <= along(b)
+  const lefts = between.map(([left]) => left).filter((left) => isBetween(start[0]!, left, end[0]!))
+  const rights = between.map(([, right]) => right).filter((right) => isBetween(start.at(-1)!, right, end.at(-1)!))
+  for (const { x, y } of start.toReversed()) canvas.lineTo(x - direction.x * overlap, y - direction.y * overlap)
+  for (const { x, y } of lefts) canvas.lineTo(x, y)
+  for (const { x, y } of end) canvas.lineTo(x + direction.x * overlap, y + direction.y * overlap)
+  for (const { x, y } of rights.toReversed()) canvas.lineTo(x, y)
   canvas.closePath()
+}
+
+/** At its end itself, the colours of a gradient may begin anew. */
+function justBefore(total: number): number {
+  return total - Math.min(0.01, 1e-6 * total)
 }
 
 /** A part of a disc. Angles are in radians, from `from` the way that grows them to `to`. */
@@ -220,7 +296,19 @@ function roundJoins({ points, lengths, total }: MeasuredPolyline, closed: boolea
     const wedge = joinWedge(points[i > 0 ? i - 1 : last - 1]!, points[i]!, points[i + 1]!, halfWidthAt(lengths[i]!))
     if (wedge) joins.push({ ...wedge, length: Math.min(total, lengths[i]!) })
   }
+  const [atStart] = joins
+  if (closed && atStart?.length === 0) {
+    joins.push({ ...atStart, ...halfOfEnd(atStart, points), length: justBefore(total) })
+  }
   return joins
+}
+
+/** The half of the join at the start of a closed stroke that belongs to its end, and is square to that on one side. */
+function halfOfEnd({ from, to }: Pie, points: readonly Vec2[]): Pick<Pie, 'from' | 'to'> {
+  const [before, corner] = [points.at(-2)!, points[0]!]
+  const alongEnd = (angle: number) => (corner.x - before.x) * Math.cos(angle) + (corner.y - before.y) * Math.sin(angle)
+  const middle = (from + to) / 2
+  return alongEnd(from) < alongEnd(to) ? { from, to: middle } : { from: middle, to }
 }
 
 function joinWedge(before: Vec2, { x, y }: Vec2, after: Vec2, radius: number): Omit<Pie, 'length'> | null {
@@ -257,8 +345,7 @@ function paintCap(
   const radius = halfWidthAt(isStart ? 0 : total)
   const size = Math.hypot(end.x - next.x, end.y - next.y)
   if (!(radius > 0.01) || size < 1e-9) return
-  const inside = Math.min(0.01, 1e-6 * total)
-  fill(isStart ? inside : total - inside, () => {
+  fill(isStart ? total - justBefore(total) : justBefore(total), () => {
     const x = (end.x - next.x) / size
     const y = (end.y - next.y) / size
     if (cap === 'round') {

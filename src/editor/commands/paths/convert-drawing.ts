@@ -51,7 +51,7 @@ async function convert(layerId: string, asset: Asset): Promise<number> {
   return created.length
 }
 
-function toShape({ contours, fill, stroke, evenOdd, fillOverStroke }: SvgShapeGroup): ConvertedShape {
+function toShape({ contours, fill, stroke, evenOdd, fillOverStroke, opacity }: SvgShapeGroup): ConvertedShape {
   const source: PathValue = { closed: true, vertices: [], ...(evenOdd && { fillRule: 'evenodd' }) }
   return {
     path: rebuildPath(source, contours),
@@ -65,5 +65,6 @@ function toShape({ contours, fill, stroke, evenOdd, fillOverStroke }: SvgShapeGr
     ...(stroke?.miterLimit !== undefined && { miterLimit: stroke.miterLimit }),
     ...(stroke?.dashes && { extras: stroke.dashes }),
     ...(fillOverStroke && { fillOverStroke }),
+    ...(opacity !== undefined && { opacity }),
   }
 }

@@ -42,11 +42,12 @@ it.each([
   ['pointed corners', '<path d="M42 95L50 55L58 95" fill="none" stroke-miterlimit="10"/>'],
   ['bevelled corners', '<path d="M20 90L50 30L80 90" fill="none" stroke-linejoin="bevel"/>'],
   ['square ends of lines', '<line x1="20" y1="30" x2="80" y2="60" stroke-linecap="square"/>'],
+  ['half transparent rims', '<circle cx="50" cy="50" r="30" fill="red" opacity=".5"/>'],
   ['dots', '<path d="M50 50h0" stroke-linecap="round"/>'],
 ])('paths show the %s of a drawing as the browser does', async (_, shape) => {
   const file = drawingOf(shape)
   await convert(file)
-  expect(differentPixels(await renderScene(activeComp()), await drawnByBrowser(file), 80)).toBeLessThan(20)
+  expect(differentPixels(await renderScene(activeComp()), await drawnByBrowser(file), 60)).toBeLessThan(40)
 })
 
 it('corners that a drawing cuts off can be made pointed', async () => {

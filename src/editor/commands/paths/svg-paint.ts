@@ -21,13 +21,15 @@ interface PaintedShape {
   matrix: Affine2D
   /** Round its outline, in pixels of the drawing. */
   bounds: Bounds
+  /** What its colours are faded by. */
+  opacity: number
 }
 
 /** Null when nothing is painted, and "unknown" for patterns and the like. */
 export function readSvgPaint(shape: PaintedShape, side: 'fill' | 'stroke'): SvgPaint | 'unknown' | null {
   const style = styleOf(shape.element)
   const value = style.getPropertyValue(side)
-  const alpha = Number(style.getPropertyValue(`${side}-opacity`) || 1) * groupOpacity(shape.element)
+  const alpha = Number(style.getPropertyValue(`${side}-opacity`) || 1) * shape.opacity
   const [, id] = /^url\([^#]*#(.+?)["']?\)/.exec(value) ?? []
   if (id === undefined) {
     const color = value === 'none' ? null : parseCssColor(value)
@@ -45,7 +47,7 @@ function fade(color: Color, alpha: number): SvgPaint | null {
 }
 
 /** Of the element and all groups round it, but not of the page. */
-function groupOpacity(element: Element | null): number {
+export function groupOpacity(element: Element | null): number {
   if (element?.namespaceURI !== SVG_NAMESPACE) return 1
   return Number(styleOf(element).opacity) * groupOpacity(element.parentElement)
 }

@@ -13,7 +13,7 @@ import type { Contour, PathValue, Vec2 } from '../../../document/records/value-t
 import { parseSvg, SVG_NAMESPACE } from '../../../media/svg/svg-document.ts'
 import { layOutSvg } from '../../../media/svg/svg-layout.ts'
 import { svgPixelSize } from '../../../media/svg/svg-size.ts'
-import { readSvgPaint, type SvgPaint } from './svg-paint.ts'
+import { groupOpacity, readSvgPaint, type SvgPaint } from './svg-paint.ts'
 import { parseSvgPathData, svgShapeToPathData } from './svg-path-data.ts'
 
 /** Shapes of one drawing that look alike, in the drawing's own pixels. */
@@ -25,6 +25,8 @@ export interface SvgShapeGroup {
   stroke: (SvgPaint & StrokeEnds & { width: number; dashes?: Dashes }) | null
   evenOdd: boolean
   fillOverStroke?: true
+  /** Percent, of fill and stroke as a whole. */
+  opacity?: number
 }
 
 interface StrokeEnds {
@@ -106,8 +108,11 @@ function convertElements(drawing: SVGSVGElement): Pick<SvgDrawing, 'groups' | 's
     for (const [property, name] of SKIPPED_STYLES) {
       if (styles.some((each) => !PLAIN_VALUES.includes(each.getPropertyValue(property)))) skipped.add(name)
     }
+    const opacity = groupOpacity(element)
+    // Faded by itself, the fill would show through the stroke.
+    const fadesAsWhole = opacity > INVISIBLE && opacity < 1 && width > INVISIBLE && style.fill !== 'none'
     const paintOf = (side: 'fill' | 'stroke'): SvgPaint | null => {
-      const paint = readSvgPaint({ element, matrix, bounds }, side)
+      const paint = readSvgPaint({ element, matrix, bounds, opacity: fadesAsWhole ? 1 : opacity }, side)
       if (paint !== 'unknown') {
         if (paint?.lost) skipped.add(paint.lost)
         return paint
@@ -123,7 +128,11 @@ function convertElements(drawing: SVGSVGElement): Pick<SvgDrawing, 'groups' | 's
     const stroke = strokePaint && { ...strokePaint, width, ...strokeEndsOf(style), ...(dashes && { dashes }) }
     const evenOdd = style.getPropertyValue('fill-rule') === 'evenodd'
     const isFillOnTop = stroke && /^(?:markers )?stroke/.test(style.getPropertyValue('paint-order'))
-    const shape = { contours, fill, stroke, evenOdd, ...(isFillOnTop && { fillOverStroke: true as const }) }
+    const shape = {
+      ...{ contours, fill, stroke, evenOdd },
+      ...(isFillOnTop && { fillOverStroke: true as const }),
+      ...(fadesAsWhole && { opacity: 100 * opacity }),
+    }
     groups.add(shape, drawn)
   }
   return { groups: groups.list, skipped: [...skipped] }

@@ -99,6 +99,13 @@ function placeOf(layer: Layer): Partial<Layer> {
   return copyRecord(Object.fromEntries(Object.entries(members).filter(([, value]) => value !== undefined)))
 }
 
+/** Makes a new layer more transparent, at all times. */
+function fade(layer: Layer, percent: number): Layer {
+  const { opacity } = layer.transform
+  for (const each of [opacity, ...opacity.keyframes]) each.value = (each.value * percent) / 100
+  return layer
+}
+
 /** What named the old layer names the new one; what named its effects, or what else only it had, names nothing. */
 function handOver(comp: Composition, old: Layer, heir: Layer) {
   const oldEffects = new Set(old.effects.map(({ id }) => id))
@@ -135,7 +142,7 @@ function convertLayerToPaths(
       const matrix = [scaleX, 0, 0, scaleY, -layerSize.x / 2, -layerSize.y / 2] as const
       const placed = transformPath(path, [...matrix])
       const layer = newPathLayer(before, names[index]!, shapeProps(placed, scaleStroke(paint, strokeScale)))
-      return { ...layer, ...placeOf(source), anchorManual: true }
+      return fade({ ...layer, ...placeOf(source), anchorManual: true }, paint.opacity ?? 100)
     })
     for (const child of comp.layers) {
       // A path has no trackers and no stabilised picture to follow.

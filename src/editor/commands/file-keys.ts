@@ -24,6 +24,7 @@ const OTHER_COMMANDS: readonly ShortcutCommandId[] = [
  * that go can give it back to the text that was being written.
  */
 function commitTyped({ target }: Event) {
+  firePageEvent('quorvel:commit-typed', undefined)
   if (!(target instanceof HTMLInputElement)) return
   flushSync(() => target.dispatchEvent(new FocusEvent('focusout', { bubbles: true })))
 }

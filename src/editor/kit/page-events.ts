@@ -1,5 +1,7 @@
 /** Requests between parts of the page that don't know each other, with what they carry. */
 interface PageEvents {
+  /** A key is about to save or leave the project, which is to have what is being typed. */
+  'quorvel:commit-typed': void
   'quorvel:open-about': void
   'quorvel:open-color-management': void
   /** The composition's id. */

@@ -9,6 +9,8 @@ import {
   settingsStorage,
 } from '../../../base/settings-storage.ts'
 import type { FormulaModifier } from '../../../document/records/property-types.ts'
+import { registerCommandHandler } from '../../commands/command-handlers.ts'
+import { installFileKeys } from '../../commands/file-keys.ts'
 import { ContextMenu } from '../../kit/context-menu/context-menu.tsx'
 import { mount, mouse, unmount } from '../../kit/testing/browser-input.ts'
 import { actions, layerNamed, openTestComp, testLayer } from '../../state/testing/test-store.ts'
@@ -60,6 +62,18 @@ it('stores what compiles at once and the rest on leaving, as one undo step', asy
   expect([stored()[0], shown()]).toEqual(['value + 1*', 'value + 1*'])
   actions.undo()
   expect([...stored(), shown()]).toEqual(['value', 'time', 'value'])
+})
+
+it('stores what is typed before a key saves the project', async () => {
+  const saved: string[] = []
+  const endings = [installFileKeys(), registerCommandHandler('file.save', () => saved.push(stored()[0]!))]
+  unmount()
+  mount(<FormulaEditor layerId="a" path={PATH} modifierId={formulaOf('a').id} />)
+  await mouse.click(field())
+  await userEvent.keyboard('*{Control>}s{/Control}')
+  endings.forEach((end) => end())
+  expect(saved).toEqual(['value*'])
+  expect(document.activeElement).not.toBe(field())
 })
 
 it('says under the pointer what is wrong, which Escape takes away before it takes back what was typed', async () => {

@@ -17,7 +17,7 @@ import { compileFormula } from '../../../formulas/compile-formula.ts'
 import type { BuildingBlock } from '../../../formulas/reference/building-blocks.ts'
 import { type TextRange, withBuildingBlock } from '../../../formulas/reference/insert-building-block.ts'
 import { createHistoryGesture } from '../../kit/history-gesture.ts'
-import { isCommandPress } from '../../kit/platform.ts'
+import { onPageEvent } from '../../kit/page-events.ts'
 import { getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { LabelColorOverrides, layerLabelColor } from '../../state/label-colors.ts'
@@ -115,10 +115,10 @@ export class FormulaSession {
     view.contentDOM.addEventListener('focus', () => this.#beginSpan(), { signal })
     view.contentDOM.addEventListener('blur', () => this.#endSpan(), { signal })
     window.addEventListener('pointerdown', (event) => this.#leaveOnPress(event, panel), { signal, capture: true })
-    window.addEventListener('keydown', (event) => this.#leaveOnSave(event), { signal, capture: true })
     window.addEventListener('blur', () => closeCompletion(view), { signal })
     this.#takeCaret()
     const subscriptions = [
+      onPageEvent('quorvel:commit-typed', () => this.#span && this.#leave()),
       editorStore.subscribe(() => this.#followDocument()),
       LabelColorOverrides.subscribe(() => this.#followLayers(true)),
     ]
@@ -259,13 +259,6 @@ export class FormulaSession {
       return
     closeCompletion(this.shownView())
     if (!panel.contains(target) && !target.closest('[role="menu"]')) this.#leave()
-  }
-
-  /** Seen on the way down, where the application takes this key to save the project. */
-  #leaveOnSave(event: KeyboardEvent): void {
-    if (!this.#span || !isCommandPress(event) || event.altKey || event.key.toLowerCase() !== 's') return
-    event.preventDefault()
-    this.#leave()
   }
 
   #followEditor({ state, docChanged, selectionSet, transactions }: ViewUpdate): void {

@@ -4,6 +4,7 @@ import { installEffectCatalogue } from '../../../render/effects/catalogue/builti
 import { EFFECT_DRAG_TYPE, PROJECT_ITEM_DRAG_TYPE, type ProjectItemRef } from '../../kit/drag-data.ts'
 import { mount, unmount } from '../../kit/testing/browser-input.ts'
 import { ErrorDialogStore } from '../../services/feedback/error-dialog-store.ts'
+import { StatusMessageStore } from '../../services/feedback/status-message.ts'
 import { changeDocumentWithoutUndo } from '../../state/document-commit.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { actions, layerNamed, layerNames, openTestComp, testLayer } from '../../state/testing/test-store.ts'
@@ -70,6 +71,12 @@ it('replaces the sources of the selected layers with Alt, by one item only', () 
   expect(isTwo()).toBe(false)
   drop(0, [{ kind: 'asset', id: 'two' }], { altKey: true })
   expect([isTwo(), layerNames().length]).toEqual([true, 4])
+  actions.addAsset({ ...asset('film'), type: 'video' })
+  drop(0, [{ kind: 'asset', id: 'film' }], { altKey: true })
+  expect([isTwo(), StatusMessageStore.get().message?.text]).toEqual([
+    true,
+    expect.stringContaining('of their own kind'),
+  ])
 })
 
 it('shows where items would go and which layer would get an effect', async () => {

@@ -10,6 +10,7 @@ import {
   readProjectItemDrag,
   type ProjectItemRef,
 } from '../../kit/drag-data.ts'
+import { showStatusMessage } from '../../services/feedback/status-message.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { setSelectionScope } from '../../state/selection-scope.ts'
 import { runInUndoBatch } from '../../state/undo-history.ts'
@@ -106,7 +107,8 @@ function replaceSources(items: readonly ProjectItemRef[]) {
   const [item] = items
   const { selectedLayerIds, replaceLayerSource } = editorStore.getState()
   if (!item || items.length > 1) return
-  runInUndoBatch(() => {
-    for (const layerId of selectedLayerIds) replaceLayerSource(layerId, item)
-  })
+  const replaced = runInUndoBatch(() => selectedLayerIds.filter((layerId) => replaceLayerSource(layerId, item)))
+  if (replaced.length === 0) {
+    showStatusMessage('Nothing was replaced: only selected, unlocked layers take another source, of their own kind.')
+  }
 }

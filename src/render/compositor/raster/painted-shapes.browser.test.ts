@@ -2,8 +2,10 @@ import { describe, expect, it } from 'vitest'
 import { DEFAULT_STROKE_EXTRAS, type StrokeExtras } from '../../../document/paths/stroke-geometry.ts'
 import { cornerVertex } from '../../../document/paths/path-model.ts'
 import { primitiveShapePath } from '../../../document/paths/primitive-shapes.ts'
-import type { Color, GradientStop, PathValue } from '../../../document/records/value-types.ts'
-import { passBench } from '../../testing/pass-bench.ts'
+import type { Color, GradientStop, PathValue, Vec2 } from '../../../document/records/value-types.ts'
+import { staticProperty } from '../../../document/layers/layer-factory.ts'
+import { passBench, pixelAt } from '../../testing/pass-bench.ts'
+import { centered, renderScene, scene, transformed } from '../../testing/scene-bench.ts'
 import { readRaster } from '../../testing/raster-pictures.ts'
 import { GradientShapeCache } from './gradient-shape-cache.ts'
 import type { GradientShapeSpec, ShapeRasterInput } from './raster-types.ts'
@@ -86,6 +88,34 @@ describe('painted paths', () => {
     expect(strokedWith({ dash: 20, dashGap: 10, dashOffset: 10 })).toBe('.##.##.##.')
     const strokePaint = { type: 'path' as const, stops: gradient(RED, BLUE) }
     expect(strokedWith({ dash: 10, trimStart: 50 }, { strokePaint })).toBe('.....#.#.#')
+  })
+
+  it('have no spikes where a dash goes round a corner into a curve', async () => {
+    const smooth = (p: Vec2, handle: Vec2) => ({ p, in: handle, out: { x: -handle.x, y: -handle.y } })
+    const vertices = [
+      cornerVertex(101.87759707449004, -3.6764005571603775),
+      smooth({ x: 95.38416999334004, y: 26.352364748007684 }, { x: 2.4790022056549788, y: -2.1840367885306478 }),
+      cornerVertex(52.829127947334214, 40.002329079583504),
+      cornerVertex(46.481286234920844, -3.6764005571603735),
+      smooth({ x: 65.97728830005506, y: -24.581848436928954 }, { x: 14.96438315603882, y: -0.3540956578217447 }),
+      cornerVertex(89.99843070807401, -24.376791783927988),
+    ]
+    const layer = centered('shape', { width: 320, height: 180 }, { shapeKind: 'path', defaultStrokeWidth: 16 })
+    if (layer.props.type !== 'shape') throw new TypeError(layer.type)
+    const { shape } = layer.props
+    shape.path = staticProperty({ closed: true, vertices })
+    Object.assign(shape, {
+      dash: staticProperty(17),
+      dashGap: staticProperty(6),
+      strokeJoin: 'miter',
+      strokeCap: 'butt',
+    })
+    const enlarged = transformed(layer, {
+      scale: staticProperty({ x: 200, y: 200 }),
+      anchor: staticProperty({ x: 100, y: 10 }),
+    })
+    const picture = await renderScene(scene(320, 180, [enlarged]))
+    for (const y of [94, 100, 106]) expect(pixelAt(picture, 178, y)[3]).toBe(0)
   })
 
   it('taper towards their ends', () => {

@@ -11,7 +11,13 @@ import type { StrokeCap, StrokeJoin, StrokePosition } from '../../../document/re
 import { isGradientPaint } from '../../../document/records/value-predicates.ts'
 import type { Color, Paint, PathValue, Rect } from '../../../document/records/value-types.ts'
 import { paintFillStyle } from '../../content/raster/canvas-paint.ts'
-import { applyDashPattern, type Canvas2D, canvasScale, strokePolylines } from '../../content/raster/canvas-paths.ts'
+import {
+  applyDashPattern,
+  type Canvas2D,
+  canvasScale,
+  strokePolylines,
+  tracePoints,
+} from '../../content/raster/canvas-paths.ts'
 import { resetCanvas } from '../../content/raster/raster-canvas.ts'
 import { type StrokeInk, strokeOneSidedRoundCaps } from './one-sided-caps.ts'
 import { pathGradientColor } from './path-gradient.ts'
@@ -176,6 +182,13 @@ const LEAST_WIDTH = 1.01
 /** Canvases round the heights of edges to quarters of a pixel. The mean of strokes at these heights is right. */
 const HEIGHTS = [-3 / 32, -1 / 32, 1 / 32, 3 / 32]
 
+/** Where a dash goes round a corner into a curve, rounding can turn the curve, and a mitre becomes a spike. */
+function pathOfLines(contours: readonly Polyline[]): Path2D {
+  const path = new Path2D()
+  for (const { points, closed } of contours) tracePoints(path, points, closed)
+  return path
+}
+
 /** In one colour or a flat gradient, an empty canvas strokes by itself. */
 function strokePlainly(
   canvas: Canvas2D,
@@ -192,6 +205,8 @@ function strokePlainly(
     extras && hasTrim(extras)
       ? contours.flatMap(({ points, closed }) => trimPolyline(points, closed, extras).map((piece) => piece.points))
       : null
+  const isDashed = extras !== undefined && hasDash(extras)
+  const outline = isDashed && join === 'miter' ? pathOfLines(contours) : path
   const isOpaque = isGradientPaint(strokePaint)
     ? strokePaint?.stops?.every(({ color }) => color.a === 1)
     : stroke.a === 1
@@ -210,7 +225,7 @@ function strokePlainly(
   for (const height of HEIGHTS) {
     canvas.setTransform(a, b, c, d, e, f + height)
     if (pieces) strokePolylines(canvas, pieces)
-    else canvas.stroke(path)
+    else canvas.stroke(outline)
   }
   canvas.restore()
 

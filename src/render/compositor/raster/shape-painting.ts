@@ -182,6 +182,19 @@ const LEAST_WIDTH = 1.01
 /** Canvases round the heights of edges to quarters of a pixel. The mean of strokes at these heights is right. */
 const HEIGHTS = [-3 / 32, -1 / 32, 1 / 32, 3 / 32]
 
+/** As the cosine of the turn; curves are made of lines that turn less. */
+const CORNER = 0.9
+
+function hasCorner({ points, closed }: Polyline): boolean {
+  return points.some((point, index) => {
+    const before = points.at(index - 1)!
+    const after = points[(index + 1) % points.length]!
+    const [inX, inY, outX, outY] = [point.x - before.x, point.y - before.y, after.x - point.x, after.y - point.y]
+    const isEnd = !closed && (index === 0 || index === points.length - 1)
+    return !isEnd && inX * outX + inY * outY < CORNER * Math.hypot(inX, inY) * Math.hypot(outX, outY)
+  })
+}
+
 /** Where a dash goes round a corner into a curve, rounding can turn the curve, and a mitre becomes a spike. */
 function pathOfLines(contours: readonly Polyline[]): Path2D {
   const path = new Path2D()
@@ -205,8 +218,8 @@ function strokePlainly(
     extras && hasTrim(extras)
       ? contours.flatMap(({ points, closed }) => trimPolyline(points, closed, extras).map((piece) => piece.points))
       : null
-  const isDashed = extras !== undefined && hasDash(extras)
-  const outline = isDashed && join === 'miter' ? pathOfLines(contours) : path
+  const hasDashedMitres = extras && hasDash(extras) && join === 'miter' && contours.some(hasCorner)
+  const outline = hasDashedMitres ? pathOfLines(contours) : path
   const isOpaque = isGradientPaint(strokePaint)
     ? strokePaint?.stops?.every(({ color }) => color.a === 1)
     : stroke.a === 1

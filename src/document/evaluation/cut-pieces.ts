@@ -41,8 +41,8 @@ export function activePieceOf(layer: Layer, layers: readonly Layer[], t: number)
 }
 
 /**
- * The picture that a layer which names another one finds at a time: that one or a piece cut from it. One that was cut from the same
- * layer means just the piece that it names, and never finds itself.
+ * The picture that a layer which names another one finds at a time: that one or a piece cut from it. One that was cut
+ * from the same layer means just the piece that it names, and never finds itself.
  */
 export function namedPieceOf(comp: Composition, layer: Layer, layerId: string | null | undefined, t: number) {
   const named = findLayer(comp, layerId)

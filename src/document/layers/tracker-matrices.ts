@@ -24,7 +24,10 @@ export function trackerParentMatrix(comp: Composition, parent: Layer, child: Lay
   return x === 1 && y === 1 ? matrix : multiplyAffine2D(matrix ?? IDENTITY_AFFINE, [x, 0, 0, y, 0, 0])
 }
 
-/** One piece of a cut film may show a larger version of it. The child has its place in the pixels of the piece that it names. */
+/**
+ * One piece of a cut film may show a larger version of it. The child has its place in the pixels of the piece that it
+ * names.
+ */
 function pieceEnlargement(piece: Layer, named: Layer | null): readonly [x: number, y: number] {
   const from = named && named !== piece ? videoTrackingOf(named)?.sourceSize : undefined
   const to = from && videoTrackingOf(piece)?.sourceSize

@@ -89,7 +89,8 @@ void main() {
 `
 
 // uTex0 the smaller pictures, smoothed; uTex1 the layer, uTex2 the largest picture. 23 mixes the light, 24 its strength,
-// 25 says that layers are blended as light is, 26 its saturation; 27 shows it without the layer. Where there is no light, and where the layer is opaque, pixels take less work.
+// 25 says that layers are blended as light is, 26 its saturation; 27 shows it without the layer. Where there is no light,
+// and where the layer is opaque, pixels take less work.
 export const GLARE_COMPOSITE_FRAG = `${GLARE_COMMON_GLSL}${DITHERING_GLSL}
 #ifdef COLOR_HDR
 const float NO_LIGHT = -1.0;

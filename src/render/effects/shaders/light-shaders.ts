@@ -21,7 +21,8 @@ const LIGHT_COVER_GLSL = `${SRGB_GLSL}vec4 coveredByLight(vec3 colour, float cov
 
 // uTex0 holds the mean colour round the centre in its first pixel, uTex1 the layer. 12 to 14 the light's colour. 20 the
 // intensity, 21 the radius, 22 how soft the beams are, in percent, 23 square, 24, 25 the centre, 26 the angle in radians,
-// 27 takes the colour from the layer, 28 may go beyond white, 29 is negative for ways of blending that only it has, 30 says that layers are blended as light is.
+// 27 takes the colour from the layer, 28 may go beyond white, 29 is negative for ways of blending that only it has, 30
+// says that layers are blended as light is.
 const RAY_BURST_FRAG = `uniform sampler2D uTex1;
 float beamAt(vec2 cell) {
   vec2 p = fract(cell * vec2(123.34, 456.21));

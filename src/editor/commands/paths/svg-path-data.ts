@@ -177,9 +177,14 @@ class ContourPen {
   }
 }
 
+/** In the element's own pixels, whatever unit it is written in: backgrounds are often 100% wide. */
+function lengthOf(element: Element, name: string): number {
+  return (element as unknown as Partial<Record<string, SVGAnimatedLength>>)[name]?.baseVal.value ?? 0
+}
+
 /** The outline of an SVG element as path data; null for elements without one. */
 export function svgShapeToPathData(element: Element): string | null {
-  const read = (name: string) => Number.parseFloat(element.getAttribute(name) ?? '') || 0
+  const read = (name: string) => lengthOf(element, name)
   switch (element.localName) {
     case 'path':
       return element.getAttribute('d')

@@ -83,13 +83,18 @@ it('names the looks that paths have no match for', async () => {
     (await readSvgDrawing(`<svg xmlns="http://www.w3.org/2000/svg" width="100" height="100" stroke="red">
     <radialGradient id="oval"><stop/></radialGradient>
     <linearGradient id="waves" spreadMethod="reflect"><stop/></linearGradient>
+    <radialGradient id="ball" fx="0.3"><stop/></radialGradient>
     <g style="mix-blend-mode: multiply"><path d="M0 0H40" stroke-dasharray="4 4 4"/></g>
     <path d="M0 0H40" stroke-dasharray="4 3 1"/>
     <rect width="40" height="40" fill="url(#oval)"/>
     <rect width="40" height="20" fill="url(#waves)"/>
     <rect width="40" height="20" fill="url(#oval)"/>
+    <rect width="40" height="40" fill="url(#ball)"/>
+    <g marker-end="url(#tip)"><rect width="9" height="9"/><path d="M0 0H40"/></g>
+    <g opacity=".5"><g><rect width="9" height="9"/></g><rect x="20" width="9" height="9"/><rect y="5" width="9" height="9"/></g>
   </svg>`))!
-  expect(skipped).toEqual(['blend modes', 'uneven dashes', 'repeated gradients', 'oval gradients'])
+  const paints = ['repeated gradients', 'oval gradients', 'off-center gradients']
+  expect(skipped).toEqual(['blend modes', 'uneven dashes', ...paints, 'arrowheads', 'transparency of groups'])
 })
 
 it('keeps square ends, which reach beyond the lines', async () => {

@@ -82,7 +82,9 @@ function readGradient(server: Element, { element, matrix, bounds }: PaintedShape
   const [x, y] = [number('cx', 0.5), number('cy', 0.5)]
   const [start, end] = [x, x + number('r', 0.5)].map((at) => inBounds(applyAffine2D(toDrawing, { x: at, y })))
   const paint = { type: 'radial' as const, start: start!, end: end!, stops }
-  return { color, paint, ...(keepsCircles(toDrawing) ? lost : { lost: 'oval gradients' }) }
+  if (!keepsCircles(toDrawing)) return { color, paint, lost: 'oval gradients' }
+  const isCentered = number('fx', x) === x && number('fy', y) === y
+  return { color, paint, ...(isCentered ? lost : { lost: 'off-center gradients' }) }
 }
 
 function keepsCircles([a, b, c, d]: Affine2D): boolean {

@@ -58,6 +58,7 @@ const SKIPPED_STYLES = [
   ['filter', 'filters'],
   ['mix-blend-mode', 'blend modes'],
 ] as const
+const MARKERS = ['marker-start', 'marker-mid', 'marker-end']
 const PLAIN_VALUES: readonly string[] = ['', 'none', 'normal']
 const DEFINITIONS = 'defs, clipPath, mask, pattern, marker, symbol'
 const INVISIBLE = 0.001
@@ -82,6 +83,7 @@ function stylesAround(element: Element, view: Window): CSSStyleDeclaration[] {
 function convertElements(drawing: SVGSVGElement): Pick<SvgDrawing, 'groups' | 'skipped'> {
   const groups = new ShapeGroups()
   const skipped = new Set<string>()
+  const fadedGroups = new Map<Element, Bounds[]>()
   const view = drawing.ownerDocument.defaultView!
   for (const element of drawing.querySelectorAll<SVGGraphicsElement>('*')) {
     if (element.namespaceURI !== SVG_NAMESPACE || element.closest(DEFINITIONS)) continue
@@ -108,6 +110,7 @@ function convertElements(drawing: SVGSVGElement): Pick<SvgDrawing, 'groups' | 's
     for (const [property, name] of SKIPPED_STYLES) {
       if (styles.some((each) => !PLAIN_VALUES.includes(each.getPropertyValue(property)))) skipped.add(name)
     }
+    if (hasMarkers(element, style)) skipped.add('arrowheads')
     const opacity = groupOpacity(element)
     // Faded by itself, the fill would show through the stroke.
     const fadesAsWhole = opacity > INVISIBLE && opacity < 1 && width > INVISIBLE && style.fill !== 'none'
@@ -124,6 +127,8 @@ function convertElements(drawing: SVGSVGElement): Pick<SvgDrawing, 'groups' | 's
     if (strokePaint && hasUnevenDashes(style)) skipped.add('uneven dashes')
     const fill = paintOf('fill')
     if (!fill && !strokePaint) continue
+    // Shapes that fade one by one show through each other.
+    if (coversOthersInGroup(element, drawn, fadedGroups)) skipped.add('transparency of groups')
     const dashes = strokePaint && lengthenDashes(dashesOf(style, matrix), reach, isLengthened)
     const stroke = strokePaint && { ...strokePaint, width, ...strokeEndsOf(style), ...(dashes && { dashes }) }
     const evenOdd = style.getPropertyValue('fill-rule') === 'evenodd'
@@ -136,6 +141,24 @@ function convertElements(drawing: SVGSVGElement): Pick<SvgDrawing, 'groups' | 's
     groups.add(shape, drawn)
   }
   return { groups: groups.list, skipped: [...skipped] }
+}
+
+/** Shapes inherit them from their groups, but only lines have them. */
+function hasMarkers({ localName }: Element, style: CSSStyleDeclaration): boolean {
+  const isLine = /^(?:path|line|polyline|polygon)$/.test(localName)
+  return isLine && MARKERS.some((name) => !PLAIN_VALUES.includes(style.getPropertyValue(name)))
+}
+
+/** Whether a half transparent group round the element has drawn in the same place before; remembers what this one draws. */
+function coversOthersInGroup(element: Element, drawn: Bounds, fadedGroups: Map<Element, Bounds[]>): boolean {
+  let coversOthers = false
+  for (let group = element.parentElement; group && groupOpacity(group) < 1; group = group.parentElement) {
+    const others = fadedGroups.get(group) ?? []
+    coversOthers ||= others.some((other) => intersectBounds(other, drawn) !== null)
+    others.push(drawn)
+    fadedGroups.set(group, others)
+  }
+  return coversOthers
 }
 
 /** Gathers shapes that look alike, as long as that doesn't change what covers what. */

@@ -389,6 +389,19 @@ describe('a drawing', () => {
     expect(largestDifference(layered, await drawFlat())).toBeLessThan(10)
   })
 
+  it('that came in flat can be imported in layers as well, but nothing comes in twice', async () => {
+    const text = svg('viewBox="0 0 96 64"', SHAPES)
+    await importSvg(text, 'flat')
+    await importSvg(text, 'flat')
+    await importSvg(text, 'layered')
+    await vi.waitFor(() => expect(comp().name).toBe('Poster'))
+    const { project } = store()
+    expect(project.assets.filter(({ importKey }) => importKey)).toHaveLength(1)
+    await importFiles([new File([text], 'Poster.svg', { type: 'image/svg+xml' })])
+    expect(SvgQuestions.get().pending).toEqual([])
+    expect(store().project).toBe(project)
+  })
+
   it('keeps the names, order and places of the layers that show, and runs nothing', async () => {
     const body = `<g id="Layer_x5F_1"><rect x="10" y="20" width="8" height="6"/></g><rect x="900" width="5" height="5"/>
       <g display="none">${SHAPES}</g><image href="x:" onerror="top.hasRun = true" width="4" height="4" opacity="0"/>`

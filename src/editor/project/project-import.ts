@@ -71,6 +71,8 @@ interface ImportBatch {
   ids: string[]
   /** Of the drawings that the user is asked about. */
   askedKeys: Set<string>
+  /** The assets that lacked their media before. */
+  missing: ReadonlySet<string>
 }
 
 const questions = createStore<{ pending: readonly PendingSequenceChoice[] }>({ pending: [] })
@@ -137,9 +139,9 @@ async function runImport(...[sequences, files, fps, projectId]: Run) {
   const count = sequences.length + files.length
   const task = startTask(count === 1 ? 'Importing media' : `Importing ${count} files`, count === 1 ? null : 0)
   const ids: string[] = []
-  const batch: ImportBatch = { projectId, ids, askedKeys: new Set() }
-  const failures: ImportFailure[] = []
   const missing = new Set(editorStore.getState().project.assets.flatMap(({ id, objectUrl }) => (objectUrl ? [] : id)))
+  const batch: ImportBatch = { projectId, ids, askedKeys: new Set(), missing }
+  const failures: ImportFailure[] = []
   let found: { id: string; file: File } | null = null
   let done = 0
   const run = async (name: string, job: () => Promise<string | null>) => {
@@ -215,13 +217,15 @@ async function importFile(file: File, batch: ImportBatch): Promise<string | null
   if (isPsdFile(file)) return addItem(await importFileAsItem(file), batch)
   const key = await importKeyOfFile(file)
   const known = await existingItemOfFile(file, key)
-  if (known || batch.askedKeys.has(key)) return known
+  // A drawing that came in flat may now be wanted in layers.
+  const canBeSplit = known !== null && isSvgFile(file) && findAsset(known) && !batch.missing.has(known)
+  if ((known && !canBeSplit) || batch.askedKeys.has(key)) return known
   if (/\.qvel$/i.test(file.name)) return importProject(file, key, batch)
-  return isSvgFile(file) ? importSvg(file, key, batch) : addItem(await importFileAsItem(file), batch)
+  return isSvgFile(file) ? importSvg(file, key, known, batch) : addItem(await importFileAsItem(file), batch)
 }
 
 /** A drawing with layers waits for the user's answer and holds up no other file. */
-async function importSvg(file: File, key: string, batch: ImportBatch): Promise<string | null> {
+async function importSvg(file: File, key: string, known: string | null, batch: ImportBatch): Promise<string | null> {
   // Drawings imported before there were keys are stored as they were rewritten.
   const rewritten = await normalizeSvgFile(file)
   const keyless = editorStore.getState().project.assets.filter(({ vector, importKey }) => vector && !importKey)
@@ -231,7 +235,7 @@ async function importSvg(file: File, key: string, batch: ImportBatch): Promise<s
     console.error('Layered SVG parse failed, importing flat:', error)
     return null
   })
-  if (!drawing) return addItem(await importFileAsItem(file), batch)
+  if (!drawing) return known ?? addItem(await importFileAsItem(file), batch)
   batch.askedKeys.add(key)
   void SvgQuestions.ask({ fileName: file.name, layerCount: drawing.layers.length }).then(async (mode) => {
     if (mode) await afterOtherRuns(() => importAnsweredSvg(file, mode === 'layered' ? drawing : null, batch))
@@ -245,9 +249,11 @@ async function importAnsweredSvg(file: File, drawing: LayeredSvg | null, batch: 
   setImporting(true)
   try {
     const key = await importKeyOfFile(file)
-    const id =
-      (await existingItemOfFile(file, key)) ??
-      addItem(await (drawing ? importLayeredSvg(drawing, key) : importFileAsItem(file)), batch)
+    const known = await existingItemOfFile(file, key)
+    const isAsAsked = known !== null && !(drawing && findAsset(known))
+    const id = isAsAsked
+      ? known
+      : addItem(await (drawing ? importLayeredSvg(drawing, key) : importFileAsItem(file)), batch)
     if (id) ids.push(id)
     if (isOpen(batch)) revealProjectItems(ids)
   } catch (error) {

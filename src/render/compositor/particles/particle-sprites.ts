@@ -1,9 +1,10 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
 import { layerSlotIds } from '../../../document/effects/layer-slots.ts'
+import { namedPieceOf } from '../../../document/evaluation/cut-pieces.ts'
+import { isLayerActiveAt } from '../../../document/geometry/draw-rules.ts'
 import { evaluateLayerRenderState } from '../../../document/layers/layer-render-state.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
-import { findLayer } from '../../../document/records/layer-lookup.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import type { Rect } from '../../../document/records/value-types.ts'
 import type { ParticleSprite } from '../../content/particles/particle-instances.ts'
@@ -42,10 +43,13 @@ export class ParticleSprites {
 
   /** One for each instance layer of an emitter; null for those that show nothing. */
   *render(params: EvaluatedParams, job: LayerJob, comp: Composition): Steps<(ParticleSprite | null)[]> {
+    const { layer: emitter, spliced } = job.state
+    const time = spliced ? spliced.remap(job.time) : job.time
     const sprites: (ParticleSprite | null)[] = []
     for (const id of layerSlotIds(params)) {
-      const layer = id === job.state.layer.id ? null : findLayer(comp, id)
-      if (layer && layer.type !== 'audio') sprites.push(yield* this.#renderLayer(layer, job, comp))
+      const layer = id === emitter.id ? null : namedPieceOf(comp, emitter, id, time)
+      if (!layer || layer.type === 'audio') continue
+      sprites.push(isLayerActiveAt(layer, time) ? yield* this.#renderLayer(layer, job, comp) : null)
     }
     return sprites
   }

@@ -103,6 +103,22 @@ describe('particles of a layer', () => {
     expect(row(await drawLayers([dot({ effects: [emitter({ ...params, instanceLayer: '' })] })]))).toEqual(run(0, 0))
   })
 
+  it('show the piece of a cut layer that is there, and nothing after its end', async () => {
+    const piece = (id: string, color: typeof red, inPoint: number): Layer => {
+      const picture = box(size, { id, visible: false, size: { x: 8, y: 4 }, color })
+      return { ...picture, inPoint, outPoint: inPoint + 1, cutGroup: 'cut' }
+    }
+    const rain = dot({ effects: [emitter({ shape: 6, instanceLayer: 'earlier' })] })
+    const comp = scene(size.width, size.height, [rain, piece('earlier', blue, 0), piece('later', red, 1)])
+    await draw(comp, 2.4)
+    const colors = [0.4, 1.4, 2.4].map((time) => bytesAt(drawFrame(engine, comp, { time }), 16, 8))
+    expect(colors).toEqual([
+      [0, 0, 255, 255],
+      [255, 0, 0, 255],
+      [0, 0, 0, 0],
+    ])
+  })
+
   it('keep their colour however faint they are', async () => {
     const color = { r: 0.8, g: 0.4, b: 0.2, a: 1 }
     const faint = emitter({ opacity: 1, colorMode: 1, color, rate: 2500 })

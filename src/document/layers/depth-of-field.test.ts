@@ -26,6 +26,13 @@ it('a camera focuses at its distance, or on the anchor point of a layer', () => 
   const [first, second] = [near, far].map((comp) => resolveFocusDistance(comp, following, 0))
   expect(first!.fromObject).toBe(true)
   expect(second!.distance - first!.distance).toBeCloseTo(300)
+  // The layer was cut, and the later piece stands elsewhere.
+  const pieces = [
+    { ...target(0), outPoint: 2 },
+    { ...target(300), id: 'later', inPoint: 2 },
+  ]
+  const cut = { ...empty, layers: [following, ...pieces.map((piece) => ({ ...piece, cutGroup: 'cut' }))] }
+  expect([1, 2].map((time) => resolveFocusDistance(cut, following, time))).toEqual([first, second])
   const flat = camera({ projection: 'orthographic', focusLayerId: 'target' })
   expect(resolveFocusDistance({ ...empty, layers: [flat, target(0)] }, flat, 0).distance).toBeCloseTo(first!.distance)
   // Behind the camera, and on itself, there is nothing to focus on.

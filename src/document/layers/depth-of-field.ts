@@ -1,3 +1,4 @@
+import { namedPieceOf } from '../evaluation/cut-pieces.ts'
 import { evaluateProperty } from '../evaluation/evaluate-property.ts'
 import { makeEvaluationContext } from '../evaluation/evaluation-context.ts'
 import { interpolateKeyframes } from '../evaluation/keyframe-interpolation.ts'
@@ -44,7 +45,7 @@ export function resolveFocusDistance(
   withModifiers = true,
 ): { distance: number; fromObject: boolean } {
   if (camera.props.type !== 'camera') return { distance: CAMERA_NEAR, fromObject: false }
-  const layer = cameraFocusLayer(comp, camera)
+  const layer = namedPieceOf(comp, camera, cameraFocusLayer(comp, camera)?.id, t)
   const depth = layer ? anchorDepth(comp, layer, camera, t, withModifiers) : NaN
   if (Number.isFinite(depth)) return { distance: Math.max(CAMERA_NEAR, depth), fromObject: true }
   const distance = cameraNumber(comp, camera, 'focusDistance', t, withModifiers, CAMERA_NEAR)

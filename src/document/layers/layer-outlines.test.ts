@@ -166,11 +166,11 @@ describe('convex hulls', () => {
 describe('outlines as other layers see them', () => {
   it('are mapped into the other layer, and grown', () => {
     const comp = { ...empty, layers: [shapeAt('a', 300, 100)] }
-    const seen = (offset: number) => box(referencedLayerOutline(comp, 'a', 0, [2, 0, 0, 2, 100, 0], offset))
+    const seen = (offset: number) => box(referencedLayerOutline(comp, comp.layers[0]!, 0, [2, 0, 0, 2, 100, 0], offset))
     expect(seen(0)).toEqual([75, 25, 125, 75])
     expect(seen(10)).toEqual([70, 20, 130, 80])
-    expect(referencedLayerOutline(comp, 'gone', 0, IDENTITY_AFFINE)).toBeNull()
-    expect(referencedLayerOutline(comp, 'a', 0, [0, 0, 0, 0, 1, 1])).toBeNull()
+    expect(referencedLayerOutline(comp, null, 0, IDENTITY_AFFINE)).toBeNull()
+    expect(referencedLayerOutline(comp, comp.layers[0]!, 0, [0, 0, 0, 0, 1, 1])).toBeNull()
   })
 
   it('lie on the plane of a turned layer', () => {
@@ -179,7 +179,7 @@ describe('outlines as other layers see them', () => {
     const comp = { ...empty, layers: [shapeAt('a', 500, 500), target] }
     const world = layerWorldMatrix(comp, target, 0, new Set(['t']), true)
     const frame = { world, camera: compCameraView(comp, 0) }
-    const path = referencedLayerOutline(comp, 'a', 0, IDENTITY_AFFINE, 0, frame)!
+    const path = referencedLayerOutline(comp, comp.layers[0]!, 0, IDENTITY_AFFINE, 0, frame)!
     const xs = pathVertices(path).map(({ p }) => p.x)
     // Seen at 60°, 50 pixels on screen are about 100 on the plane.
     expect(Math.max(...xs) - Math.min(...xs)).toBeGreaterThan(195)
@@ -191,6 +191,6 @@ it('passes the path effects of a connector on to what follows it', () => {
   const connector = joining('line', 'connector', ['a', 'b'])
   connector.effects = [effect('wave-path', { amount: 20, wavelength: 100 })]
   const comp = { ...empty, layers: [connector, shapeAt('a', 100, 500), shapeAt('b', 500, 500)] }
-  const [, top, , bottom] = box(referencedLayerOutline(comp, 'line', 0, IDENTITY_AFFINE))!
+  const [, top, , bottom] = box(referencedLayerOutline(comp, connector, 0, IDENTITY_AFFINE))!
   expect(bottom! - top!).toBeCloseTo(40, 0)
 })

@@ -1,3 +1,4 @@
+import { namedPieceOf } from '../evaluation/cut-pieces.ts'
 import { evaluatedProject, makeEvaluationContext } from '../evaluation/evaluation-context.ts'
 import { withFrameMemory } from '../evaluation/frame-memory.ts'
 import { heldDiscreteValue } from '../evaluation/held-value.ts'
@@ -23,7 +24,6 @@ import {
 import type { Composition } from '../records/document-types.ts'
 import type { EvaluatedParams } from '../records/evaluated-types.ts'
 import type { Affine2D, CameraView, Mat4 } from '../records/geometry-types.ts'
-import { findLayer } from '../records/layer-lookup.ts'
 import type { Layer } from '../records/layer-types.ts'
 import { numberParam } from '../records/number-param.ts'
 import { isLayer3D } from '../records/three-d-switch.ts'
@@ -134,11 +134,11 @@ const RADIANS = Math.PI / 180
 const ORIGIN: Vec2 = { x: 0, y: 0 }
 
 /** One matrix per copy, for each array effect that there is. */
-type ArrayCopies = (comp: Composition, params: EvaluatedParams, t: number, matrix: Affine2D) => Affine2D[]
+type ArrayCopies = (params: EvaluatedParams, comp: Composition, layer: Layer, t: number, matrix: Affine2D) => Affine2D[]
 
 const ARRAY_EFFECTS: ReadonlyMap<string, ArrayCopies> = new Map<string, ArrayCopies>([
-  ['linear-array', (_, params) => linearCopies(params)],
-  ['radial-array', (_, params) => radialCopies(params)],
+  ['linear-array', linearCopies],
+  ['radial-array', radialCopies],
   ['path-array', pathCopies],
 ])
 
@@ -148,7 +148,7 @@ export const ARRAY_EFFECT_IDS: readonly string[] = [...ARRAY_EFFECTS.keys()]
 function arrayCopyMatrices(comp: Composition, layer: Layer, t: number, matrix: Affine2D): Affine2D[][] {
   if (!layer.effects.some(({ effectId }) => ARRAY_EFFECTS.has(effectId))) return []
   return evaluateLayerEffects(layer, t, comp)
-    .map(({ effectId, params }) => ARRAY_EFFECTS.get(effectId)?.(comp, params, t, matrix) ?? [])
+    .map(({ effectId, params }) => ARRAY_EFFECTS.get(effectId)?.(params, comp, layer, t, matrix) ?? [])
     .filter((copies) => copies.length > 0)
 }
 
@@ -193,10 +193,11 @@ function radialCopies(params: EvaluatedParams): Affine2D[] {
   })
 }
 
-function pathCopies(comp: Composition, params: EvaluatedParams, t: number, matrix: Affine2D): Affine2D[] {
+function pathCopies(params: EvaluatedParams, comp: Composition, layer: Layer, t: number, matrix: Affine2D): Affine2D[] {
   const pathLayer = params['pathLayer']
   if (typeof pathLayer !== 'string' || !pathLayer) return []
-  const guide = referencedLayerOutline(comp, pathLayer, t, matrix, numberParam(params, 'pathOffset', 0))
+  const source = namedPieceOf(comp, layer, pathLayer, t)
+  const guide = referencedLayerOutline(comp, source, t, matrix, numberParam(params, 'pathOffset', 0))
   const layout = arrayLayoutOf(params)
   const places = arrayCopyTransforms(guide, layout)
   if (!places) return []
@@ -222,13 +223,12 @@ export interface TargetFrame {
  */
 export function referencedLayerOutline(
   comp: Composition,
-  layerId: string | null | undefined,
+  layer: Layer | null,
   t: number,
   target: Affine2D,
   offset = 0,
   frame?: TargetFrame,
 ): PathValue | null {
-  const layer = findLayer(comp, layerId)
   const fromComp = invertLayerMatrix(target)
   if (!layer || !fromComp) return null
   return withFrameMemory(() => {

@@ -50,6 +50,7 @@ const half = {
 const laterHalf = { ...half, id: 'later half', inPoint: 2, outPoint: 3 }
 const follower = { ...c, effects: [effect('audio-spectrum', { audioLayer: 'half' })] }
 const hull = { ...c, props: { ...c.props, shape: { ...shapePropsOf(c)!, layerIds: ['a'] } } } as Layer
+const rain = { ...c, effects: [effect('particle-emitter', { collisionLayer: 'a' })] }
 const collapsed = { ...createLayer('precomp', template), inPoint: 0, outPoint: 9, continuousRaster: true }
 
 beforeAll(() => registerEffectDefinitions([{ id: 'echo', timeEffect: true } as never]))
@@ -84,6 +85,15 @@ it.each<[what: string, before: Layer[], after: Layer[], commands: unknown[]]>([
     'what was cut from a layer, to hulls round that, whose particles go on after it',
     [{ ...a, cutGroup: 'cut' }, { ...b, cutGroup: 'cut' }, hull],
     [{ ...a, cutGroup: 'cut' }, { ...named(b, 'x'), cutGroup: 'cut' }, hull],
+    [
+      ['main', 40, 50],
+      ['main', 70, 80],
+    ],
+  ],
+  [
+    'what was cut from a wall, to the particles that have bounced off it',
+    [{ ...a, cutGroup: 'cut' }, { ...b, cutGroup: 'cut' }, rain],
+    [{ ...a, cutGroup: 'cut' }, { ...named(b, 'x'), cutGroup: 'cut' }, rain],
     [
       ['main', 40, 50],
       ['main', 70, 80],

@@ -2,8 +2,9 @@ import { piecesOf } from '../../document/evaluation/cut-pieces.ts'
 import { EffectRegistry } from '../../document/effects/effect-registry.ts'
 import { isContinuousRasterPrecomp } from '../../document/geometry/draw-rules.ts'
 import type { Asset, Composition, Project } from '../../document/records/document-types.ts'
-import type { Layer } from '../../document/records/layer-types.ts'
+import type { EffectInstance, Layer } from '../../document/records/layer-types.ts'
 import { mediumOf, shapePropsOf } from '../../document/records/value-predicates.ts'
+import { PARTICLE_EMITTER_EFFECT_ID } from '../../render/effects/catalogue/particle-emitter.ts'
 import { layerReferences } from './layer-references.ts'
 
 /** The frame cache, or its likeness in the page. */
@@ -132,7 +133,8 @@ function showsOtherTimes({ effects }: Layer): boolean {
 
 /**
  * Whatever names a changed layer, as parent, matte, link, map or end, follows it, and so does who goes on with it as a
- * piece of the film or sound that they name, or of a layer that they join; formulas may read any layer.
+ * piece of the film or sound that they name, or of a layer that they join or that particles bounce off; formulas may read
+ * any layer.
  */
 function addDependants(changed: Set<string>, layers: readonly Layer[]) {
   const pieces = layers
@@ -141,8 +143,10 @@ function addDependants(changed: Set<string>, layers: readonly Layer[]) {
   const cutIds = new Set(pieces.map(({ id }) => id))
   const groups = new Map(layers.flatMap(({ id, cutGroup }) => (cutGroup ? [[id, cutGroup]] : [])))
   const changedGroups = new Set(Array.from(changed, (id) => groups.get(id)))
-  const joinsPiece = (layer: Layer) =>
-    shapePropsOf(layer)?.layerIds?.some((id) => id && groups.has(id) && changedGroups.has(groups.get(id)))
+  const isOfChangedGroup = (id: string) => groups.has(id) && changedGroups.has(groups.get(id))
+  const joinsPiece = (layer: Layer, texts: ReadonlySet<string>) =>
+    shapePropsOf(layer)?.layerIds?.some(isOfChangedGroup) ||
+    (layer.effects.some(emitsParticles) && [...texts].some((id) => id !== layer.id && isOfChangedGroup(id)))
   for (let hasGrown = true; hasGrown;) {
     hasGrown = false
     for (const layer of layers) {
@@ -150,13 +154,15 @@ function addDependants(changed: Set<string>, layers: readonly Layer[]) {
       const { texts, hasFormula } = layerReferences(layer)
       // A layer's own id is among the texts.
       const followsPiece = !cutIds.has(layer.id) && holdsAny(texts, cutIds)
-      if (!hasFormula && !followsPiece && !holdsAny(texts, changed) && !joinsPiece(layer)) continue
+      if (!hasFormula && !followsPiece && !holdsAny(texts, changed) && !joinsPiece(layer, texts)) continue
       changed.add(layer.id)
       changedGroups.add(groups.get(layer.id))
       hasGrown = true
     }
   }
 }
+
+const emitsParticles = ({ effectId }: EffectInstance) => effectId === PARTICLE_EMITTER_EFFECT_ID
 
 function holdsAny(texts: ReadonlySet<string>, ids: ReadonlySet<string>): boolean {
   for (const id of ids) if (texts.has(id)) return true

@@ -1,3 +1,4 @@
+import { namedPieceOf } from '../../../document/evaluation/cut-pieces.ts'
 import { compCameraView } from '../../../document/layers/layer-matrices.ts'
 import { referencedLayerOutline } from '../../../document/layers/layer-outlines.ts'
 import { evaluateLayerRenderState } from '../../../document/layers/layer-render-state.ts'
@@ -133,7 +134,7 @@ function plainWhiteText(
   )
   const frame = world ? { world, camera: compCameraView(comp, time) } : undefined
   applyTextAnimators(input, effects, time, comp.fps, (layerId, offset) =>
-    referencedLayerOutline(comp, layerId, time, matrix, offset, frame),
+    referencedLayerOutline(comp, namedPieceOf(comp, layer, layerId, time), time, matrix, offset, frame),
   )
   delete input.cursorIndex
   return { input, paints }

@@ -162,6 +162,24 @@ it('keeps the particles that are there at a cut, also when the later half is mov
   expect(particlesOf(moved, moved.layers[0]!, 0.5)).toEqual(nearly(whole))
 })
 
+it('lets particles go on bouncing off a wall that was cut, wherever its later half is moved', () => {
+  openTestComp([])
+  const wall = addNamed('Wall')
+  const id = addNamed('Rain')
+  actions.addEffect(id, 'particle-emitter', {
+    rate: staticProperty(20),
+    speed: staticProperty(300),
+    collisionLayer: staticProperty(wall),
+  })
+  actions.setPropertyValue(id, 'transform.scale', { x: 10, y: 10 }, 0)
+  const bounced = particlesOf(activeComp(), layerNamed(id), 3)
+  actions.splitLayers([wall], 2)
+  expect(particlesOf(activeComp(), layerNamed(id), 3)).toEqual(bounced)
+  const later = activeComp().layers.find(({ inPoint }) => inPoint === 2)!
+  actions.setPropertyValue(later.id, 'transform.position', { x: 9000, y: 0 }, 2)
+  expect(particlesOf(activeComp(), layerNamed(id), 3)).not.toEqual(bounced)
+})
+
 it.each([false, true])('keeps the particles that are there where a composition is cut off; locked: %s', (locked) => {
   openTestComp([])
   const id = addNamed('Snow')

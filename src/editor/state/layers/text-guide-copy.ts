@@ -1,3 +1,4 @@
+import { namedPieceOf } from '../../../document/evaluation/cut-pieces.ts'
 import { evaluateProperty } from '../../../document/evaluation/evaluate-property.ts'
 import { makeEvaluationContext } from '../../../document/evaluation/evaluation-context.ts'
 import { createLayer, defaultTransform, staticProperty } from '../../../document/layers/layer-factory.ts'
@@ -26,7 +27,8 @@ export function copyTextGuide(
     const { matrix, world } = placeLayer(outer, text, time)
     const frame = world && { world, camera: compCameraView(outer, time) }
     const offset = Number(evaluateProperty(pathOffset, time, context))
-    return referencedLayerOutline(outer, original.id, time, matrix, offset, frame) ?? { closed: false, vertices: [] }
+    const guide = namedPieceOf(outer, text, original.id, time)
+    return referencedLayerOutline(outer, guide, time, matrix, offset, frame) ?? { closed: false, vertices: [] }
   })
   const guide = createLayer('shape', inner, { shapeKind: 'path', name: original.name })
   if (guide.props.type === 'shape') guide.props.shape.path = path

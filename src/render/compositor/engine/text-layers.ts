@@ -1,3 +1,4 @@
+import { namedPieceOf } from '../../../document/evaluation/cut-pieces.ts'
 import { invertLayerMatrix, multiplyAffine2D } from '../../../document/geometry/affine-2d.ts'
 import { compCameraView } from '../../../document/layers/layer-matrices.ts'
 import { referencedLayerOutline, type TargetFrame } from '../../../document/layers/layer-outlines.ts'
@@ -58,13 +59,16 @@ export function layerPathResolver(
   { scope }: EngineContext,
   { state, comp, time }: LayerJob,
 ): (layerId: string, pathOffset: number) => PathValue | null {
-  const { spliced, matrix, world, isMatteSource } = state
+  const { layer, spliced, matrix, world, isMatteSource } = state
+  const owner = spliced?.comp ?? comp
+  const ownTime = spliced ? spliced.remap(time) : time
+  const guide = (layerId: string) => namedPieceOf(owner, layer, layerId, ownTime)
   if (spliced) {
     const group = invertLayerMatrix(spliced.groupAt(spliced.hasMotionBlur ? time : spliced.baseTime))
     const own = group && multiplyAffine2D(group, matrix)
-    return (layerId, offset) => own && referencedLayerOutline(spliced.comp, layerId, spliced.remap(time), own, offset)
+    return (layerId, offset) => own && referencedLayerOutline(owner, guide(layerId), ownTime, own, offset)
   }
   const isSeenThroughCamera = world && !isMatteSource && !scope.groupMatrix
   const frame: TargetFrame | undefined = isSeenThroughCamera ? { world, camera: compCameraView(comp, time) } : undefined
-  return (layerId, offset) => referencedLayerOutline(comp, layerId, time, matrix, offset, frame)
+  return (layerId, offset) => referencedLayerOutline(comp, guide(layerId), time, matrix, offset, frame)
 }

@@ -1,3 +1,4 @@
+import { namedPieceOf } from '../../../document/evaluation/cut-pieces.ts'
 import { referencedLayerOutline } from '../../../document/layers/layer-outlines.ts'
 import {
   arrayCopyTransforms,
@@ -53,10 +54,11 @@ function guideOutline(
   job: LayerJob,
 ): PathValue | null {
   const offset = numberParam(params, 'pathOffset', 0)
-  if (!actsAsAdjustmentLayer(job.state.layer)) return layerPathResolver(engine, job)(guideId, offset)
+  const { layer } = job.state
+  if (!actsAsAdjustmentLayer(layer)) return layerPathResolver(engine, job)(guideId, offset)
   const frame = adjustedFrame(job.state, job.comp)
   const time = job.state.spliced?.remap(job.time) ?? job.time
-  return referencedLayerOutline(frame, guideId, time, middleOf(frame), offset)
+  return referencedLayerOutline(frame, namedPieceOf(frame, layer, guideId, time), time, middleOf(frame), offset)
 }
 
 function createTableTexture(gl: WebGL2RenderingContext): WebGLTexture {

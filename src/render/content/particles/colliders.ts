@@ -1,7 +1,7 @@
 import { COLLISION_LAYER_PARAM, layerSlotValues } from '../../../document/effects/layer-slots.ts'
+import { activeLayerOf } from '../../../document/evaluation/cut-pieces.ts'
 import { applyAffine2D } from '../../../document/geometry/affine-2d.ts'
 import { layerPlaneUnprojector } from '../../../document/geometry/camera-projection.ts'
-import { isLayerActiveAt } from '../../../document/geometry/draw-rules.ts'
 import { multiplyMat4, transformPoint3 } from '../../../document/geometry/matrix-math.ts'
 import { compCameraView } from '../../../document/layers/layer-matrices.ts'
 import { type CenteredRect, isAffineProjection, pathVertexBounds } from '../../../document/layers/layer-planes.ts'
@@ -14,7 +14,6 @@ import { listContours } from '../../../document/paths/path-model.ts'
 import { projectContour3D, projectPolyline3D } from '../../../document/paths/projected-paths.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { CameraView } from '../../../document/records/geometry-types.ts'
-import { findLayer } from '../../../document/records/layer-lookup.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { isLayer3D } from '../../../document/records/three-d-switch.ts'
 import type { PathValue, Vec2, Vec3 } from '../../../document/records/value-types.ts'
@@ -43,8 +42,8 @@ export function buildParticleColliders(
   if (obstacles.length === 0 && !hitsEmitter) return null
   return (time) => {
     const unproject = obstacles.length > 0 ? emitterPlaneMapper(comp, layer, instanceId, time) : null
-    const others = colliderPolylines(comp, obstacles, time, undefined, unproject)
-    return hitsEmitter ? [...others, ...colliderPolylines(comp, [layer.id], time, instanceId)] : others
+    const others = colliderPolylines(comp, layer, obstacles, time, undefined, unproject)
+    return hitsEmitter ? [...others, ...colliderPolylines(comp, layer, [layer.id], time, instanceId)] : others
   }
 }
 
@@ -66,11 +65,12 @@ function emitterPlaneMapper(comp: Composition, layer: Layer, instanceId: string,
 }
 
 /**
- * The outlines of layers at a time, each contour by itself. `instanceId` asks for what that emitter sees of its own
- * layer.
+ * The outlines of the layers that an emitter names, at a time, each contour by itself. `instanceId` asks for what that
+ * emitter sees of its own layer.
  */
 export function colliderPolylines(
   comp: Composition,
+  emitter: Layer,
   layerIds: readonly string[],
   time: number,
   instanceId?: string,
@@ -79,8 +79,8 @@ export function colliderPolylines(
   let camera: CameraView | undefined
   const currentCamera = () => (camera ??= compCameraView(comp, time))
   return layerIds.flatMap((id) => {
-    const layer = findLayer(comp, id)
-    if (!layer || layer.adjustment || !isLayerActiveAt(layer, time)) return []
+    const layer = activeLayerOf(comp, emitter, id, time)
+    if (!layer || layer.adjustment) return []
     const state = evaluateLayerRenderState(comp, layer, time)
     const outline = outlineOf(comp, state, time, instanceId)
     if (!outline) return []

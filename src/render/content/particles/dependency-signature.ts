@@ -80,7 +80,9 @@ class DependencyCollector {
     if (parent && !isTracked) this.#add(parent, 'transform')
     for (const word of words) {
       const other = findLayer(this.#comp, word)
-      if (other) for (const piece of this.#followedOf(layer, other)) this.#add(piece, this.#roleOf(layer, other.id))
+      // Whoever names a layer goes on with the pieces that were cut from it.
+      const pieces = other ? picturePiecesOf(other, this.#comp.layers) : []
+      for (const piece of pieces) this.#add(piece, this.#roleOf(layer, word))
     }
     for (const formula of formulas) this.#addReadLayers(layer, formula)
   }
@@ -91,11 +93,6 @@ class DependencyCollector {
     if (!medium) return
     this.#heardAssets.add(medium.assetId)
     for (const piece of piecesOf(layer, this.#comp.layers)) this.#add(piece, 'whole')
-  }
-
-  /** Lines and hulls, too, go on with the pieces. */
-  #followedOf(referring: Layer, other: Layer): readonly Layer[] {
-    return shapePropsOf(referring)?.layerIds?.includes(other.id) ? picturePiecesOf(other, this.#comp.layers) : [other]
   }
 
   #roleOf(referring: Layer, id: string): DependencyRole {

@@ -168,7 +168,7 @@ describe('obstacles', () => {
   const wall = placed(shape('wall', { inPoint: 1, outPoint: 2 }), { x: 100, y: 100 })
 
   it('are where their layers are, as long as these are active', () => {
-    const collidersAt = (time: number) => colliderPolylines(comp(wall), ['wall', 'nothing'], time)
+    const collidersAt = (time: number) => colliderPolylines(comp(wall), wall, ['wall', 'nothing'], time)
     expect(collidersAt(0)).toEqual([])
     expect(collidersAt(1)).toMatchObject([
       { id: 'wall:0', closed: true, outlineOnly: false, minX: 50, minY: 80, maxX: 150, maxY: 120 },
@@ -179,8 +179,8 @@ describe('obstacles', () => {
   it('in space are where the camera shows them', () => {
     // Twice as far away as the plane on which a unit covers a pixel.
     const far = (z: number) => ({ ...placed(wall, { x: 200, y: 100, z }), threeD: true })
-    const [{ minX, maxX } = { minX: 0, maxX: 0 }] = colliderPolylines(comp(far(0)), ['wall'], 1)
-    const [smaller] = colliderPolylines(comp(far(1e4)), ['wall'], 1)
+    const [{ minX, maxX } = { minX: 0, maxX: 0 }] = colliderPolylines(comp(far(0)), wall, ['wall'], 1)
+    const [smaller] = colliderPolylines(comp(far(1e4)), wall, ['wall'], 1)
     expect([minX, maxX]).toEqual([150, 250])
     expect(smaller!.maxX - smaller!.minX).toBeLessThan(20)
     expect((smaller!.maxX + smaller!.minX) / 2).toBeCloseTo(200)

@@ -100,18 +100,21 @@ describe('arrays', () => {
 
   it('stand along the outline of another layer, also where only copies are in the frame', () => {
     const size = { width: 40, height: 40 }
-    const guide = box(size, {
-      at: moved(10, 10),
-      size: moved(20, 20),
-      color: { r: 0, g: 0, b: 0, a: 0 },
-      visible: false,
-    })
+    const outline = { size: moved(20, 20), color: { r: 0, g: 0, b: 0, a: 0 }, visible: false }
+    const guide = box(size, { ...outline, at: moved(10, 10) })
     const params = { pathLayer: guide.id, copies: 4, orient: 0 }
     const dot = { size: moved(3, 3), color: { r: 1, g: 0, b: 0, a: 1 } }
     const engine = createEngineContext(passBench().gl)
-    for (const at of [moved(20, 20), moved(-90, 20)]) {
+    const earlier = { ...box(size, { ...outline, at: moved(90, 90) }), id: guide.id, outPoint: 1 }
+    const pieces = [earlier, { ...guide, id: 'later', inPoint: 1 }].map((piece) => ({ ...piece, cutGroup: 'cut' }))
+    const trials = [
+      { at: moved(20, 20), guides: [guide], time: 0 },
+      { at: moved(-90, 20), guides: [guide], time: 0 },
+      { at: moved(20, 20), guides: pieces, time: 1 },
+    ]
+    for (const { at, guides, time } of trials) {
       const layer = box(size, { ...dot, at, effects: [effect('path-array', params)] })
-      const drawn = drawFrame(engine, scene(40, 40, [layer, guide]))
+      const drawn = drawFrame(engine, scene(40, 40, [layer, ...guides]), { time })
       // A rectangle starts in the middle of its top edge.
       const places = [
         [20, 10],

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { createComposition } from '../../document/layers/layer-factory.ts'
 import { CUSTOM_RESOLUTION, outputFrameCount } from '../../preview/export/render-settings.ts'
-import { effectiveRange, openingForm, outputSize, settingsErrorOf } from './export-form.ts'
+import { effectiveRange, openingForm, outputSize, settingsErrorOf, storedSettings } from './export-form.ts'
 
 const subject = { comp: createComposition({ width: 321, height: 181, fps: 30, duration: 50 / 30 }), workArea: null }
 const form = openingForm(subject, {}, '')
@@ -50,4 +50,17 @@ it.each([
   const opened = (aspectLocked: boolean) => openingForm({ comp, workArea: null }, { ...stored, aspectLocked }, '')
   expect(Object.values(outputSize(opened(true), comp))).toEqual(size)
   expect(Object.values(outputSize(opened(false), comp))).toEqual([1280, 720])
+})
+
+it('opens with the size of a composition that has nothing in common with the one whose size was set', () => {
+  const resIdx = CUSTOM_RESOLUTION
+  const film = { comp: createComposition({ width: 1920, height: 1080 }), workArea: null }
+  const stored = storedSettings({ ...openingForm(film, {}, ''), resIdx, customWidth: 640, customHeight: 360 }, film)
+  const sizeFor = (width: number, height: number) => {
+    const comp = createComposition({ width, height })
+    return Object.values(outputSize(openingForm({ comp, workArea: null }, stored, ''), comp))
+  }
+  expect(sizeFor(3840, 256)).toEqual([3840, 256])
+  expect(sizeFor(1080, 1920)).toEqual([360, 640])
+  expect(sizeFor(1280, 720)).toEqual([640, 360])
 })

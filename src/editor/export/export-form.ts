@@ -28,7 +28,7 @@ export type FrameRateChoice = 'match' | 'custom' | `${number}`
 /** Everything that the dialog asks for. */
 export interface ExportForm extends Omit<
   RenderSettings,
-  'outputFpsCustom' | 'customRange' | 'location' | 'dirPath' | 'metadataArtist'
+  'outputFpsCustom' | 'customRange' | 'customFor' | 'location' | 'dirPath' | 'metadataArtist'
 > {
   fileName: string
   fpsChoice: FrameRateChoice
@@ -61,7 +61,6 @@ export function openingForm(
     videoBitrateMbps: stored.videoBitrateMbps ?? 32,
     audioBitrateKbps: stored.audioBitrateKbps ?? 192,
     jpegQuality: stored.jpegQuality ?? 92,
-    resIdx: stored.resIdx ?? 0,
     ...openingDimensions(comp, stored),
     rangeMode: stored.rangeMode === 'custom' && isOwnRange ? 'custom' : workArea ? 'work-area' : 'full',
     rangeStart: range.start,
@@ -87,20 +86,29 @@ export function openingForm(
   }
 }
 
-/** Linked ones keep the shorter side, as 1920 × 1080, 1080 × 1920 and 1080 × 1080 have in common. */
+const shorterSide = ({ width, height }: Composition) => Math.min(width, height)
+
+/**
+ * Linked ones keep the shorter side, as 1920 × 1080, 1080 × 1920 and 1080 × 1080 have in common. A picture of neither
+ * these proportions nor that side, as for an LED wall, gets its own size.
+ */
 function openingDimensions(comp: Composition, stored: Partial<RenderSettings>) {
-  const { customWidth, customHeight, aspectLocked = true } = stored
-  if (!customWidth || !customHeight) return { customWidth: comp.width, customHeight: comp.height, aspectLocked }
+  const { resIdx = 0, customWidth, customHeight, aspectLocked = true } = stored
+  const own = { customWidth: comp.width, customHeight: comp.height, aspectLocked }
+  if (!customWidth || !customHeight) return { resIdx, ...own }
   const mustBeEven = isVideoFormat(openingFormat(stored).format)
   const ratio = comp.width / comp.height
   const widthFor = (height: number) => linkedSide(height, ratio, mustBeEven)
   const heightFor = (width: number) => linkedSide(width, 1 / ratio, mustBeEven)
   const isLinked = widthFor(customHeight) === customWidth || heightFor(customWidth) === customHeight
-  if (!aspectLocked || isLinked) return { customWidth, customHeight, aspectLocked }
+  if (!aspectLocked || isLinked) return { resIdx, customWidth, customHeight, aspectLocked }
+  if ((stored.customFor ?? shorterSide(comp)) !== shorterSide(comp)) {
+    return { resIdx: resIdx === CUSTOM_RESOLUTION ? 0 : resIdx, ...own }
+  }
   const side = Math.min(customWidth, customHeight)
   return ratio < 1
-    ? { customWidth: side, customHeight: heightFor(side), aspectLocked }
-    : { customWidth: widthFor(side), customHeight: side, aspectLocked }
+    ? { resIdx, customWidth: side, customHeight: heightFor(side), aspectLocked }
+    : { resIdx, customWidth: widthFor(side), customHeight: side, aspectLocked }
 }
 
 function openingFrameRate(comp: Composition, { outputFps, outputFpsCustom }: Partial<RenderSettings>) {
@@ -116,6 +124,7 @@ export function storedSettings(form: ExportForm, { comp }: ExportSubject): Rende
     ...rest,
     outputFpsCustom: fpsChoice !== 'match',
     customRange: { compId: comp.id, start: rangeStart, end: rangeEnd },
+    customFor: shorterSide(comp),
     location: locationLabel,
     dirPath: location.dirPath,
     metadataArtist: metadata.artist.slice(0, 500),

@@ -23,6 +23,8 @@ export interface RenderSettings extends QualityValues {
   rangeMode: RangeMode
   customWidth: number
   customHeight: number
+  /** The shorter side of the composition that had them. */
+  customFor: number
   aspectLocked: boolean
   customRange: { compId: string; start: number; end: number }
   location: string
@@ -86,6 +88,7 @@ const ACCEPTED: Record<keyof RenderSettings, Accept> = {
   rangeMode: oneOf('full', 'work-area', 'custom'),
   customWidth: whole(1, MAX_OUTPUT_SIDE),
   customHeight: whole(1, MAX_OUTPUT_SIDE),
+  customFor: number(1, Infinity),
   aspectLocked: boolean,
   customRange,
   location: text,

@@ -1,6 +1,7 @@
 import { Link, Unlink } from 'lucide-react'
 import { useState } from 'react'
 import { LABEL_COLOR_BY_NAME } from '../state/label-colors.ts'
+import type { Composition } from '../../document/records/document-types.ts'
 import { BUTTON_CLASS, ICON_BUTTON_CLASS } from '../kit/button-classes.ts'
 import { LabelColorPopup } from '../kit/label-color/label-color-popup.tsx'
 import { ScrubField } from '../kit/scrub-field/scrub-field.tsx'
@@ -70,11 +71,18 @@ export function ExportSettingsForm(props: FormProps) {
 const OPAQUE_PNG_HINT =
   'Images show the background of the composition. For transparent ones, choose None as Background in Composition Settings.'
 
+const LOST_TRANSPARENCY_HINT = 'The composition has no background. Only a PNG sequence keeps it transparent.'
+
+function backgroundHint({ format }: ExportForm, { bgColor }: Composition): string | undefined {
+  if (format === 'png') return bgColor.a > 0 ? OPAQUE_PNG_HINT : undefined
+  return bgColor.a === 0 && format !== 'wav' ? LOST_TRANSPARENCY_HINT : undefined
+}
+
 function OutputSection({ form, subject, change, onBrowse }: FormProps) {
   const codecHint = useCodecHint(checkedOutput(form, subject), form.videoBitrateMbps)
   const formats = OUTPUT_FORMATS_BY_MODE[form.mode].map((value) => ({ value, label: OUTPUT_FORMAT_LABELS[value] }))
   const place = shortenHomePath(form.locationLabel)
-  const isOpaquePng = form.format === 'png' && subject.comp.bgColor.a > 0
+  const hints = [backgroundHint(form, subject.comp), codecHint].filter((hint) => hint !== undefined)
   return (
     <SettingsSection title="Output">
       <SettingsRow label="Export mode">
@@ -85,7 +93,7 @@ function OutputSection({ form, subject, change, onBrowse }: FormProps) {
           onChange={(mode) => change(withMode(mode))}
         />
       </SettingsRow>
-      <SettingsRow label="Format" description={isOpaquePng ? OPAQUE_PNG_HINT : codecHint}>
+      <SettingsRow label="Format" description={hints.join(' ') || undefined}>
         <SelectMenu
           ariaLabel="Output format"
           value={form.format}

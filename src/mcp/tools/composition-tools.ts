@@ -96,7 +96,7 @@ export const updateComposition = mcpTool({
   name: 'update_composition',
   title: 'Update Composition',
   description:
-    "Changes a composition's name, size, frame rate, duration or background color. Its layers are neither moved nor lengthened.",
+    'Changes a composition\'s name, size, frame rate, duration or background color. Its layers are neither moved nor lengthened. Layers that show it elsewhere are cut when it gets shorter, and "cutLayers" says how many; they stay cut when it gets longer again.',
   properties: { compId: COMP_ID_ARG, ...SETTINGS_ARGS },
   run(args) {
     const { id, duration } = requireComp(args.compId)
@@ -104,8 +104,8 @@ export const updateComposition = mcpTool({
     const { updateCompById, clampLayersToSources } = editorStore.getState()
     updateCompById(id, (comp) => void Object.assign(comp, settings))
     // Layers that show it elsewhere must not outlast it.
-    if (requireComp(id).duration < duration) clampLayersToSources()
-    return summarizeComp(requireComp(id))
+    const cutLayers = requireComp(id).duration < duration ? clampLayersToSources() : 0
+    return { ...summarizeComp(requireComp(id)), ...(cutLayers > 0 && { cutLayers }) }
   },
 })
 

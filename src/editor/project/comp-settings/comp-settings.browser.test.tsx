@@ -5,6 +5,7 @@ import { firePageEvent } from '../../kit/page-events.ts'
 import { mount, mouse, redrawn, unmount } from '../../kit/testing/browser-input.ts'
 import { invokeCommand } from '../../commands/command-handlers.ts'
 import { getActiveComp } from '../../state/document-lookups.ts'
+import { StatusMessageStore } from '../../services/feedback/status-message.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { CompositionSettingsHost } from './composition-settings-host.tsx'
 
@@ -147,6 +148,21 @@ it('takes the guides along with the layers, and back when it is undone', async (
   ])
   store().undo()
   expect(guides()).toEqual([500, 40])
+})
+
+it('says how many layers in other compositions end with one that has become shorter', async () => {
+  const shown = comp()
+  store().createComp({ name: 'Show' })
+  for (let i = 0; i < 2; i++) store().addCompAsLayer(shown.id)
+  store().openComp(shown.id)
+  await openSettings()
+  await type('Composition duration', '0:00:04:00')
+  await mouse.click(button('OK'))
+  await vi.waitFor(() => expect(comp().duration).toBe(4))
+  const show = store().project.compositions.find(({ name }) => name === 'Show')!
+  expect(show.layers.map(({ outPoint }) => outPoint)).toEqual([4, 4])
+  const text = `2 layers that show “${shown.name}” now end earlier, as it has become shorter.`
+  expect(StatusMessageStore.get().message?.text).toBe(text)
 })
 
 it('creates a composition only when it is confirmed', async () => {

@@ -8,6 +8,7 @@ import { FloatingWindow } from '../../kit/windows/floating-window.tsx'
 import { useEditor } from '../../kit/use-editor.ts'
 import { useModalWindow } from '../../kit/use-modal-window.ts'
 import { findComp } from '../../state/document-lookups.ts'
+import { showStatusMessage } from '../../services/feedback/status-message.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { clampName } from '../../state/names.ts'
 import { runInUndoBatch } from '../../state/undo-history.ts'
@@ -46,10 +47,17 @@ function createFromForm(form: CompSettingsForm) {
 
 function commitToComp(compId: string, form: CompSettingsForm, opened: Composition) {
   store().revertCompSettingsPreview()
-  runInUndoBatch(() => {
+  const cutLayers = runInUndoBatch(() => {
     store().updateCompById(compId, (comp) => applyCompSettings(comp, form, opened))
-    store().clampLayersToSources()
+    return store().clampLayersToSources()
   })
+  if (cutLayers > 0) showCutLayers(cutLayers, findComp(store().project, compId)!.name)
+}
+
+/** They lie in other compositions, where nobody looks at the moment, and stay cut when this one gets longer again. */
+function showCutLayers(count: number, name: string) {
+  const subject = count > 1 ? `${count} layers that show “${name}” now end` : `A layer that shows “${name}” now ends`
+  showStatusMessage(`${subject} earlier, as it has become shorter.`, 'info', 8000)
 }
 
 /** The composition as it was when the dialog opened; null for a new one. */

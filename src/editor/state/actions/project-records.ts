@@ -28,7 +28,8 @@ interface ProjectRecordActions {
   renameComp: (compId: string, name: string) => void
   /** For compositions, media and folders. */
   setProjectItemLabelColor: (ids: readonly string[], color: string) => void
-  clampLayersToSources: () => void
+  /** Answers how many were cut. */
+  clampLayersToSources: () => number
 }
 
 type ProjectItem = { id: string; name: string; labelColor?: string }
@@ -122,5 +123,5 @@ export const projectRecordActions: ProjectRecordActions = {
         if (item) item.labelColor = color
       }
     }),
-  clampLayersToSources: () => changeDocument(({ project }) => void clampProjectLayersToSources(project)),
+  clampLayersToSources: () => changeDocument(({ project }) => clampProjectLayersToSources(project)),
 }

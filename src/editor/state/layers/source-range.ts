@@ -79,12 +79,13 @@ export function clampLayerToSource(layer: Layer, project: Project, frameDuration
   return layer.inPoint !== inPoint || layer.outPoint !== outPoint
 }
 
-export function clampProjectLayersToSources(project: Project): boolean {
-  let hasChanged = false
+/** Answers how many layers were cut. */
+export function clampProjectLayersToSources(project: Project): number {
+  let count = 0
   for (const comp of project.compositions) {
-    for (const layer of comp.layers) hasChanged = clampLayerToSource(layer, project, 1 / comp.fps) || hasChanged
+    for (const layer of comp.layers) if (clampLayerToSource(layer, project, 1 / comp.fps)) count++
   }
-  return hasChanged
+  return count
 }
 
 /**

@@ -91,7 +91,7 @@ export function moveUnderlines(input: TextLayoutInput): void {
   if (!charAlphas && !charTransforms) return
   const underlined = styleRuns?.filter(({ underline }) => underline) ?? []
   if (underlined.length === 0) return
-  for (const { index: start, 0: blanks } of content.matchAll(/ +/g)) {
+  for (const { index: start, 0: blanks } of content.matchAll(/[^\S\n]+/g)) {
     const end = start + blanks.length
     const isFirst = start === 0 || content[start - 1] === '\n'
     const neighbour = isFirst ? end : start - 1

@@ -115,6 +115,15 @@ describe('a transition', () => {
     expect(charTransforms![3]).toMatchObject({ tx: 5, sx: 2, rot: 45, fill: blue, fillMix: 0.5, unit: 1 })
     expect(charTransforms![4]).toBe(charTransforms![3])
   })
+
+  it.each([
+    ['word', 'きみ\u3000の', [1, 1, 1, 0]],
+    ['letter', 'きみ\u3000の', [1, 0.5, 1, 0]],
+    ['word', 'Où\u00a0? a', [1, 1, 1, 1, 1, 0]],
+  ])('has no %s for a blank: %s', (kind, content, expected) => {
+    const { charAlphas } = animate(text(content), [[`transform-${kind}`, { completion: 50, softness: 100 }]])
+    expect(charAlphas).toEqual(expected)
+  })
 })
 
 describe('a variation', () => {

@@ -9,16 +9,19 @@ const MAX_CACHED_TEXTS = 64
 const lettersOf = new Map<string, readonly TextUnit[]>()
 let segmenter: Intl.Segmenter | null | undefined
 
-/** Runs of characters other than blanks and line breaks. */
+/** What white space parts, that of Japanese included, but not blanks that hold words together. */
 export function wordUnits(text: string): TextUnit[] {
-  return Array.from(text.matchAll(/[^ \n]+/g), (match) => ({ start: match.index, end: match.index + match[0].length }))
+  return Array.from(text.matchAll(/[\S\u00a0\u202f]+/g), (match) => ({
+    start: match.index,
+    end: match.index + match[0].length,
+  }))
 }
 
-/** What a reader sees as one character each, emoji and marks included; blanks and line breaks are none. */
+/** What a reader sees as one character each, emoji and marks included; white space is none. */
 export function graphemeUnits(text: string): readonly TextUnit[] {
   let units = lettersOf.get(text)
   if (units) return units
-  units = splitGraphemes(text).filter(({ start }) => text[start] !== ' ' && text[start] !== '\n')
+  units = splitGraphemes(text).filter(({ start }) => /\S/.test(text[start]!))
   if (lettersOf.size >= MAX_CACHED_TEXTS) lettersOf.delete(lettersOf.keys().next().value!)
   lettersOf.set(text, units)
   return units

@@ -224,6 +224,16 @@ describe('who has the keys', () => {
     expect(layerNames()).toHaveLength(4)
   })
 
+  it('is a film that plays, but for markers, which are set as beats are heard', () => {
+    actions.selectLayers([])
+    actions.setTime(2)
+    actions.setPlaying(true)
+    const taken = ['NumpadMultiply', 'Home', 'b'].map((key) => press(key))
+    expect([taken, state().currentTime]).toEqual([[true, false, false], 2])
+    expect(activeComp().markers).toMatchObject([{ time: 2 }])
+    actions.setPlaying(false)
+  })
+
   it('is the field of the text layer that is being typed', () => {
     openTestComp([testLayer('text', 'Title')])
     const keys: string[] = []

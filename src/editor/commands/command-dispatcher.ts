@@ -57,7 +57,7 @@ function dispatchKey(event: KeyboardEvent) {
   const { isPlaying, textEditLayerId, activeTool } = editorStore.getState()
   if (!isPlaying && runUndoOrRedo(event)) return
   if (textEditLayerId !== null && activeTool === 'text') return passToTextField(event)
-  if (!isPlaying && !isKeyForOthers(event)) runKeyCommand(event)
+  if (!isKeyForOthers(event)) runKeyCommand(event, isPlaying)
 }
 
 function runUndoOrRedo(event: KeyboardEvent): boolean {
@@ -94,10 +94,13 @@ function passToTextField(event: KeyboardEvent) {
 }
 
 /** A key is the first command that it matches and that is meant. */
-function runKeyCommand(event: KeyboardEvent) {
+function runKeyCommand(event: KeyboardEvent, isPlaying: boolean) {
   const command = SHORTCUT_COMMANDS.find(
-    ({ id, isStep, run, isMeant }) =>
-      run && (isStep ? matchesShortcutIgnoringShift : matchesShortcut)(event, id) && (isMeant?.() ?? true),
+    ({ id, isStep, run, isMeant, worksInPlayback }) =>
+      run &&
+      (worksInPlayback || !isPlaying) &&
+      (isStep ? matchesShortcutIgnoringShift : matchesShortcut)(event, id) &&
+      (isMeant?.() ?? true),
   )
   if (command && command.run?.(event) !== false) event.preventDefault()
 }

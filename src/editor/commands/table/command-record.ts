@@ -33,6 +33,8 @@ export interface CommandRecord {
   readonly run?: (event: KeyboardEvent) => boolean | void
   /** Shift makes it go ten times as far. */
   readonly isStep?: boolean
+  /** All others wait until nothing plays. */
+  readonly worksInPlayback?: boolean
   readonly console?: ConsoleEntry
 }
 

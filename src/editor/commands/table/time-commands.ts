@@ -198,6 +198,8 @@ export const MARKER_COMMANDS = [
     name: 'Add marker',
     keys: 'NumpadMultiply Shift+Digit8',
     description: 'Add a marker at the playhead to the selected layers, or to the composition when no layer is selected',
+    // So that beats are marked as they are heard.
+    worksInPlayback: true,
     run: addMarkers(false),
   },
   {
@@ -205,6 +207,7 @@ export const MARKER_COMMANDS = [
     name: 'Add composition marker',
     keys: 'Alt+NumpadMultiply Alt+Shift+Digit8',
     description: 'Add a composition marker at the playhead, even with layers selected',
+    worksInPlayback: true,
     run: addMarkers(true),
   },
   {

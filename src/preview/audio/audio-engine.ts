@@ -1,4 +1,4 @@
-import type { Composition, Project } from '../../document/records/document-types.ts'
+import type { Composition, Project, WorkArea } from '../../document/records/document-types.ts'
 import { ensureAudioProcessors } from './audio-processors.ts'
 import { collectAudioVoices, collectComingVoices, MIN_AUDIBLE_RATE, type PlacedSound } from './audio-voices.ts'
 import { BufferVoices } from './buffer-voices.ts'
@@ -13,6 +13,15 @@ const REST_MS = 150
 /** How far playback looks ahead for sound, and how often. */
 const COMING_SECONDS = 2
 const LOOK_MS = 250
+/** So long before its end, the next round of a loop is given to the graph. */
+const ROUND_AHEAD_SECONDS = 0.1
+/** In shorter ones, a place near the end can't be told from one near the start. */
+const SHORTEST_ROUND_SECONDS = 0.5
+
+interface Course {
+  pace?: number
+  range?: WorkArea
+}
 
 interface EngineGraph extends VoiceGraph {
   master: GainNode
@@ -38,8 +47,11 @@ export class PreviewAudioEngine {
   #pausedSince = 0
   #nextLook = 0
 
-  /** `pace` tells how well rendering keeps up: 1 is real time. Nothing behind the end is heard, however late it comes. */
-  sync(project: Project, comp: Composition, time: number, isPlaying: boolean, pace = 1, end = comp.duration): void {
+  /**
+   * `pace` tells how well rendering keeps up: 1 is real time. Nothing behind the end of the range is heard, however late
+   * its next round comes.
+   */
+  sync(project: Project, comp: Composition, time: number, isPlaying: boolean, { pace = 1, range }: Course = {}): void {
     this.#setVolume(project.uiState?.previewVolume ?? 1)
     if (!isPlaying) {
       this.pauseAll()
@@ -53,7 +65,11 @@ export class PreviewAudioEngine {
       return
     }
     this.#isPlaying = true
-    this.#play(project, comp, time, pace, (end - time) / pace)
+    const secondsLeft = ((range?.end ?? comp.duration) - time) / pace
+    this.#play(project, comp, time, pace, secondsLeft)
+    const isNearEnd = secondsLeft > 0 && secondsLeft < ROUND_AHEAD_SECONDS
+    // Nobody knows when slow pictures come to the end.
+    if (range && isNearEnd && pace === 1) this.#startNextRound(project, comp, range, secondsLeft)
   }
 
   pauseAll(): void {
@@ -110,6 +126,20 @@ export class PreviewAudioEngine {
     graph?.backward.endExcept(backward)
     this.#elements.pauseExcept(elements)
     this.#prepareComing(project, comp, time)
+  }
+
+  /** The playhead jumps with a frame of the display, which would cost the first beat its attack. */
+  #startNextRound(project: Project, comp: Composition, { start, end }: WorkArea, secondsLeft: number) {
+    const length = end - start
+    if (!this.#graph || length < SHORTEST_ROUND_SECONDS) return
+    for (const voice of collectAudioVoices(project, comp, start)) {
+      const speed = Math.abs(voice.speed)
+      if (speed < MIN_AUDIBLE_RATE) continue
+      const isForwards = voice.speed > 0
+      const buffer = this.#media[isForwards ? 'get' : 'getReversed'](voice.url, project.assets)
+      if (buffer)
+        this.#graph[isForwards ? 'forward' : 'backward'].startAhead(voice, buffer, { speed, secondsLeft, length })
+    }
   }
 
   /** Sound that is decoded, or looked up in its file, only when it is due would lack its beginning. */

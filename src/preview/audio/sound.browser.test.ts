@@ -444,6 +444,37 @@ describe('rendered samples', () => {
     expect(largestGap(await samplesWith(1.03, 1.5), await samplesWith())).toBeLessThan(1e-4)
   })
 
+  it('of a loop in the preview have the first beat of each round, however late the playhead jumps', async () => {
+    const { project, comp } = createFilm('blob:x', (film) => [audioLayer(film)])
+    const graph = new OfflineAudioContext(1, RATE, RATE)
+    const buffer = new AudioBuffer({ length: 2 * RATE, sampleRate: RATE })
+    buffer.getChannelData(0).forEach((_, index, samples) => (samples[index] = index / RATE))
+    const voices = new BufferVoices({ graph, limiter: graph.destination }, 1)
+    const voiceAt = (time: number) => collectAudioVoices(project, comp, time)[0]!
+    const playAt = (time: number) =>
+      voices.sync(voiceAt(time), buffer, { speed: 1, tolerance: 0.1, secondsLeft: 1 - time })
+    playAt(0.5)
+    void graph.suspend(0.44).then(() => {
+      playAt(0.94)
+      voices.startAhead(voiceAt(0.5), buffer, { speed: 1, secondsLeft: 0.06, length: 0.5 })
+      return graph.resume()
+    })
+    void graph.suspend(0.54).then(() => {
+      playAt(0.54)
+      return graph.resume()
+    })
+    const samples = (await graph.startRendering()).getChannelData(0)
+    const start = samples.findIndex((sample, index) => index > 0.4 * RATE && sample < 0.501)
+    expect(start / RATE).toBeCloseTo(0.5, 1)
+    const heard = samples.subarray(start, 0.99 * RATE)
+    expect(
+      largestGap(
+        heard,
+        heard.map((_, index) => 0.5 + index / RATE),
+      ),
+    ).toBeLessThan(0.002)
+  })
+
   it('of a voice that ends in the preview fade out instead of ending with a click', async () => {
     const { project, comp } = createFilm('blob:x', (film) => [audioLayer(film)])
     const graph = new OfflineAudioContext(1, RATE / 2, RATE)
@@ -480,7 +511,7 @@ it('plays what is at the playhead, as loud as the preview is set, until it is st
   await heard(0, 1.3, false)
   await heard(0.1, 0.5)
   // The next frame of the display, which would start the range anew, comes late.
-  engine.sync(project, comp, 0.9, true, 1, 1)
+  engine.sync(project, comp, 0.9, true, { range: { start: 0, end: 1 } })
   const heardLevels: number[] = []
   await new Promise((resolve) => setTimeout(resolve, 400))
   await vi.waitFor(() => {

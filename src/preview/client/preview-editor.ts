@@ -39,10 +39,18 @@ export interface PreviewEditor {
   createSound(): PreviewSound
 }
 
+/** How playback goes on from a moment. */
+export interface PlaybackCourse {
+  /** 1 is real time, less means that frames come late. */
+  pace: number
+  /** What is played in rounds. Nothing behind its end is heard, however late the next round comes. */
+  range: WorkArea
+}
+
 /** Plays a composition's sound in step with its pictures. */
 export interface PreviewSound {
-  /** Called at every display refresh. A pace of 1 is real time, less means that frames come late. */
-  sync(project: Project, comp: Composition, time: number, isPlaying: boolean, pace: number, end: number): void
+  /** Called at every display refresh. */
+  sync(project: Project, comp: Composition, time: number, isPlaying: boolean, course: PlaybackCourse): void
   /** Another document is coming. */
   releaseDocumentMedia(): void
   destroy(): void

@@ -35,7 +35,7 @@ export function createFakeEditor(project: Project, initial: Partial<PreviewEdito
   const installers = new Set<(assetIds: ReadonlySet<string>) => void>()
   const heard: FakeEditor['heard'] = []
   const sound: PreviewSound = {
-    sync: (_project, _comp, time, isPlaying, pace) => void heard.push({ time, isPlaying, pace }),
+    sync: (_project, _comp, time, isPlaying, { pace }) => void heard.push({ time, isPlaying, pace }),
     releaseDocumentMedia() {},
     destroy() {},
   }

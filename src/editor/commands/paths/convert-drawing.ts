@@ -8,6 +8,7 @@ import { readAssetMedia } from '../../../media/asset-store/asset-media.ts'
 import type { ConvertedShape } from '../../state/actions/path-conversion.ts'
 import { findActiveLayer } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
+import { changesPicture } from '../../state/layers/effect-order.ts'
 import { showCommandFailure, showCommandResult } from './progress-task.ts'
 import { readSvgDrawing, type SvgShapeGroup } from './svg-shapes.ts'
 
@@ -24,7 +25,7 @@ export async function convertVectorToPaths(layerId: string): Promise<number> {
   if (!asset) return 0
   return runAsTask('Converting vector to paths', async () => {
     try {
-      return await convert(layerId, asset)
+      return await convert(layer, asset)
     } catch (error) {
       showCommandFailure('convert-to-paths', 'Convert to Paths failed', error)
       return 0
@@ -32,7 +33,7 @@ export async function convertVectorToPaths(layerId: string): Promise<number> {
   })
 }
 
-async function convert(layerId: string, asset: Asset): Promise<number> {
+async function convert({ id, effects }: Layer, asset: Asset): Promise<number> {
   const refuse = (text: string, tone: 'info' | 'error' = 'error') => {
     showCommandResult(`Convert to Paths: ${text}`, tone)
     return 0
@@ -44,9 +45,10 @@ async function convert(layerId: string, asset: Asset): Promise<number> {
   const { size, groups, skipped } = drawing
   if (groups.length === 0) return refuse('no convertible shapes found', 'info')
   const layerSize = { x: asset.width ?? size.x, y: asset.height ?? size.y }
-  const created = editorStore.getState().convertLayerToPaths(layerId, groups.map(toShape), size, layerSize)
+  const created = editorStore.getState().convertLayerToPaths(id, groups.map(toShape), size, layerSize)
   const count = `${created.length} path ${created.length === 1 ? 'layer' : 'layers'}`
-  const rest = skipped.length > 0 ? `, not converted: ${skipped.join(', ')}` : ''
+  const lost = effects.some(changesPicture) ? [...skipped, 'effects and masks'] : skipped
+  const rest = lost.length > 0 ? `, not converted: ${lost.join(', ')}` : ''
   if (created.length > 0) showCommandResult(`Converted to ${count}${rest}`)
   return created.length
 }

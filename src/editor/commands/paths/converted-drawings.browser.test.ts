@@ -2,6 +2,7 @@ import { expect, it } from 'vitest'
 import { importMediaFile } from '../../../media/import/import-media.ts'
 import { differentPixels, type Picture } from '../../../render/testing/pass-bench.ts'
 import { renderScene } from '../../../render/testing/scene-bench.ts'
+import { StatusMessageStore } from '../../services/feedback/status-message.ts'
 import { actions, activeComp, openTestComp } from '../../state/testing/test-store.ts'
 import { convertVectorToPaths } from './convert-drawing.ts'
 
@@ -25,11 +26,13 @@ function drawingOf(shape: string): File {
   return new File([svg], 'logo.svg', { type: 'image/svg+xml' })
 }
 
-async function convert(file: File) {
+async function convert(file: File, effectId?: string) {
   const asset = (await importMediaFile(file))!
   openTestComp([], { ...SIZE, bgColor: { r: 1, g: 1, b: 1, a: 1 } })
   actions.addAsset(asset)
-  await convertVectorToPaths(actions.addLayer('image', { assetId: asset.id }))
+  const layerId = actions.addLayer('image', { assetId: asset.id })
+  if (effectId) actions.addEffect(layerId, effectId, {})
+  await convertVectorToPaths(layerId)
 }
 
 it.each([
@@ -57,4 +60,9 @@ it('corners that a drawing cuts off can be made pointed', async () => {
   const cut = await renderScene(activeComp())
   actions.setPropertyValue(activeComp().layers[0]!.id, 'props.shape.strokeJoin', 'miter')
   expect(differentPixels(await renderScene(activeComp()), cut, 80)).toBeGreaterThan(50)
+})
+
+it('says that the effects of the drawing are lost', async () => {
+  await convert(drawingOf('<path d="M20 90L80 90"/>'), 'drop-shadow')
+  expect(StatusMessageStore.get().message?.text).toBe('Converted to 1 path layer, not converted: effects and masks')
 })

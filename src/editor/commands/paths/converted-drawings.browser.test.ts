@@ -48,6 +48,12 @@ it.each([
   ['half transparent rims', '<circle cx="50" cy="50" r="30" fill="red" opacity=".5"/>'],
   ['percents', '<rect width="100%" height="50%" fill="gold"/><circle cx="50%" cy="60%" r="30%"/>'],
   ['millimetres', '<rect x="3mm" y="3mm" width="15mm" height="20mm" rx="2mm"/>'],
+  [
+    'gradients of upright and level lines',
+    `<linearGradient id="wide" x1="0" y1="0" x2="100" y2="30" gradientUnits="userSpaceOnUse">
+      <stop stop-color="red"/><stop offset="1" stop-color="lime"/></linearGradient>
+      <g stroke="url(#wide)"><path d="M60 10V60"/><path d="M90 80H10"/></g>`,
+  ],
   ['dots', '<path d="M50 50h0" stroke-linecap="round"/>'],
 ])('paths show the %s of a drawing as the browser does', async (_, shape) => {
   const file = drawingOf(shape)

@@ -1,3 +1,4 @@
+import { gradientColorAt } from '../../../document/color/gradients.ts'
 import { applyAffine2D, IDENTITY_AFFINE, multiplyAffine2D } from '../../../document/geometry/affine-2d.ts'
 import { type Bounds, sizeOfBounds } from '../../../document/geometry/bounds.ts'
 import type { Affine2D } from '../../../document/records/geometry-types.ts'
@@ -5,6 +6,9 @@ import type { Color, GradientStop, Paint, Vec2 } from '../../../document/records
 import { SVG_NAMESPACE } from '../../../media/svg/svg-document.ts'
 import { parseCssColor } from '../../kit/theme/css-color.ts'
 import { linearEnds } from '../../state/layers/gradient-places.ts'
+
+/** Pixels, and parts of a gradient, that nobody sees. */
+const FLAT = 0.001
 
 /** What a shape of a drawing is filled or stroked with. */
 export interface SvgPaint {
@@ -77,6 +81,8 @@ function readGradient(server: Element, { element, matrix, bounds }: PaintedShape
   if (server.localName === 'linearGradient') {
     const from = { x: number('x1', 0), y: number('y1', 0) }
     const [start, end] = linearEnds(from, { x: number('x2', 1), y: number('y2', 0) }, toDrawing)
+    const isFlat = Math.min(size.x, size.y) < FLAT
+    if (isFlat && !isInBox) return { ...paintAlongLine(bounds, start, end, stops), ...lost }
     return { color, paint: { type: 'linear', start: inBounds(start), end: inBounds(end), stops }, ...lost }
   }
   const [x, y] = [number('cx', 0.5), number('cy', 0.5)]
@@ -85,6 +91,19 @@ function readGradient(server: Element, { element, matrix, bounds }: PaintedShape
   if (!keepsCircles(toDrawing)) return { color, paint, lost: 'oval gradients' }
   const isCentered = number('fx', x) === x && number('fy', y) === y
   return { color, paint, ...(isCentered ? lost : { lost: 'off-center gradients' }) }
+}
+
+/** The ends of gradients are parts of a box. Upright and level lines have none: only what changes along them counts. */
+function paintAlongLine({ minX, minY, maxX, maxY }: Bounds, start: Vec2, end: Vec2, stops: GradientStop[]): SvgPaint {
+  const way = { x: end.x - start.x, y: end.y - start.y }
+  const positionAt = (x: number, y: number) =>
+    ((x - start.x) * way.x + (y - start.y) * way.y) / (way.x ** 2 + way.y ** 2 || 1)
+  const from = positionAt(minX, minY)
+  const change = positionAt(maxX, maxY) - from
+  if (Math.abs(change) < FLAT) return { color: gradientColorAt(stops, from) }
+  const [first, last] = [-from / change, (1 - from) / change]
+  const paint: Paint = { type: 'linear', start: { x: first, y: first }, end: { x: last, y: last }, stops }
+  return { color: stops[0]!.color, paint }
 }
 
 function keepsCircles([a, b, c, d]: Affine2D): boolean {

@@ -26,12 +26,18 @@ beforeEach(() => {
     { id: 'b', time: 4, value: { x: 600, y: 400 }, easing: 'linear' },
   ]
   const flat = transform(0, 0, 0, 0)
+  const growing = transform(100, 100, 90)
+  growing.scale.keyframes = [0, 100].map((size, time) => ({
+    ...{ id: `${time}`, time, easing: 'linear' },
+    value: { x: size, y: size },
+  }))
   const space = { x: 5, y: 20, z: 40 }
   openTestComp([
     testLayer('shape', 'child', { transform: transform(300, 200) }),
     testLayer('shape', 'keyed', { transform: keyed }),
     testLayer('shape', 'parent', { transform: transform(100, 100, 90, 50) }),
     testLayer('shape', 'flat', { transform: flat }),
+    testLayer('shape', 'growing', { transform: growing }),
     testLayer('shape', '3d', { threeD: true, transform: { ...transform(10, 20), orientation: staticProperty(space) } }),
     testLayer('shape', '3d parent', {
       threeD: true,
@@ -104,6 +110,15 @@ it('refuses circles, and changes nothing for the same parent or under one withou
   const unturned = layerNamed('keyed').transform
   actions.setLayerParent('keyed', 'flat')
   expect(layerNamed('keyed')).toMatchObject({ parentId: 'flat', transform: unturned })
+})
+
+it('neither collapses nor flies away when its parent has no size yet', () => {
+  const before = rounded(matrixOf('child'))
+  actions.setTime(0)
+  actions.setLayerParent('child', 'growing')
+  expect(rounded(matrixOf('child'))).toEqual(before)
+  actions.setLayerParent('child', null)
+  expect(rounded(matrixOf('child'))).toEqual(before)
 })
 
 it('moves between a tracker, the stabilised picture and the video itself without a jump', () => {

@@ -1,8 +1,11 @@
 import { invertLayerMatrix, multiplyAffine2D } from '../../../document/geometry/affine-2d.ts'
 import { invertMat4, multiplyMat4 } from '../../../document/geometry/matrix-math.ts'
 import { parentMatrix2D, parentWorldMatrixOrNull } from '../../../document/layers/parent-matrices.ts'
+import { staticProperty } from '../../../document/layers/layer-factory.ts'
+import { readTransform } from '../../../document/layers/transform-values.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
+import type { Vector } from '../../../document/records/value-types.ts'
 import { isLayer3D } from '../../../document/records/three-d-switch.ts'
 import { rebaseTransform2D, rebaseTransform3D } from '../properties/transform-rebasing.ts'
 import { plainRecord } from '../working-copy.ts'
@@ -28,9 +31,24 @@ export function setParenting(layer: Layer, parenting: Partial<Parenting>) {
   else delete layer.parentTrackerMode
 }
 
+/** Percent; of what is smaller, nothing is left to go by. */
+const SMALLEST_SCALE = 1e-3
+
+/** The composition with all layers at full size that have none at the time, as before they pop up. */
+function withoutCollapsedLayers(comp: Composition, time: number): Composition {
+  const sized = (scale: number) => (Math.abs(scale) < SMALLEST_SCALE ? 100 : scale)
+  const layers = comp.layers.map((layer) => {
+    const now = readTransform(comp, layer, layer.transform.scale, 'scale', time, true)
+    const scale = { x: sized(now.x), y: sized(now.y), ...('z' in now && { z: sized(now.z) }) }
+    return { ...layer, transform: { ...layer.transform, scale: staticProperty<Vector>(scale) } }
+  })
+  return { ...comp, layers }
+}
+
 /**
  * Gives a layer of a working copy another parent, or none, and turns its transform so that it stays where it is on
- * screen at the time. Under a parent without extent it can't stay.
+ * screen at the time. A parent without extent counts as if it had its full size: the layer would collapse with it for
+ * good, or fly away when it grows.
  */
 export function changeParentKeepingLook(
   comp: Composition,
@@ -44,16 +62,25 @@ export function changeParentKeepingLook(
   const after = { ...before }
   setParenting(after, parenting)
   setParenting(layer, parenting)
+  /** The matrix of the parent, which the other way round leads back from the composition. */
+  function reversible<Matrix>(
+    matrixOf: (comp: Composition, child: Layer, time: number) => Matrix | null,
+    invert: (matrix: Matrix) => Matrix | null,
+    child: Layer,
+  ) {
+    const matrix = matrixOf(plainComp, child, time)
+    return matrix && !invert(matrix) ? matrixOf(withoutCollapsedLayers(plainComp, time), child, time) : matrix
+  }
   if (isLayer3D(before)) {
-    const old = parentWorldMatrixOrNull(plainComp, before, time)
-    const next = parentWorldMatrixOrNull(plainComp, after, time)
+    const old = reversible(parentWorldMatrixOrNull, invertMat4, before)
+    const next = reversible(parentWorldMatrixOrNull, invertMat4, after)
     const inverse = next && invertMat4(next)
     if (next && !inverse) return
     const matrix = old && inverse ? multiplyMat4(inverse, old) : (old ?? inverse)
     if (matrix) rebaseTransform3D(layer, matrix)
   } else {
-    const old = parentMatrix2D(plainComp, before, time)
-    const next = parentMatrix2D(plainComp, after, time)
+    const old = reversible(parentMatrix2D, invertLayerMatrix, before)
+    const next = reversible(parentMatrix2D, invertLayerMatrix, after)
     const inverse = next && invertLayerMatrix(next)
     if (next && !inverse) return
     const matrix = old && inverse ? multiplyAffine2D(inverse, old) : (old ?? inverse)

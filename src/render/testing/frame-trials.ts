@@ -9,7 +9,7 @@ import { reachableDocument } from '../compositor/engine/reachable-document.ts'
 import { isCalculatingParticles } from '../content/particles/particle-statuses.ts'
 import { installEffectCatalogue } from '../effects/catalogue/builtin-effects.ts'
 import { evictRetainedTextures } from '../gpu/texture-retention.ts'
-import { passBench, type Picture } from './pass-bench.ts'
+import { passBench, type Picture, premultiplied } from './pass-bench.ts'
 
 // The same frame drawn in different ways that must look alike.
 
@@ -75,8 +75,4 @@ export function createFrameTrials(): (frame: TrialFrame, way?: DrawingWay) => Pr
       await new Promise((resolve) => setTimeout(resolve, 10))
     }
   }
-}
-
-function premultiplied(image: Picture): Picture {
-  return { ...image, data: image.data.map((value, i) => (i % 4 === 3 ? value : value * image.data[i | 3]!)) }
 }

@@ -30,6 +30,10 @@ export function bytesAt(image: Picture, x: number, y: number): number[] {
   return pixelAt(image, x, y).map((value) => Math.round(value * 255))
 }
 
+export function premultiplied(image: Picture): Picture {
+  return { ...image, data: image.data.map((value, i) => (i % 4 === 3 ? value : value * image.data[i | 3]!)) }
+}
+
 /** Between two pictures of one size, in steps of a byte. */
 export function largestDifference(a: Picture, b: Picture): number {
   return Math.round(

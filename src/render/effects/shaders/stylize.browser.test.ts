@@ -1,7 +1,15 @@
 import { describe, expect, it } from 'vitest'
 import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
 import { drawEffect, type EffectJob } from '../../testing/effect-bench.ts'
-import { bytesAt, picture, type Picture, type Pixel, pixelAt } from '../../testing/pass-bench.ts'
+import {
+  bytesAt,
+  largestDifference,
+  picture,
+  type Picture,
+  type Pixel,
+  pixelAt,
+  premultiplied,
+} from '../../testing/pass-bench.ts'
 
 const FLOAT: EffectJob = { format: 'rgba32f' }
 const WHITE: Pixel = [1, 1, 1, 1]
@@ -145,15 +153,21 @@ describe('Bevel & Emboss', () => {
 })
 
 describe('Twitch', () => {
-  it('rests without amplitude, and covers the whole frame when it is scaled to fit', () => {
+  it('rests without amplitude', () => {
     const blocks = drawEffect('pixelize', disc, { size: 7 })
     expect(drawEffect('twitch', blocks, { amplitude: 0 }, { ...FLOAT, runsAll: true })).toEqual(blocks)
-    const shaken = { amplitude: 100, slide: { x: 6, y: 6 }, rotation: 20, exposure: 0, scaleToFit: 1 }
-    for (const time of [0.1, 0.45, 0.8, 1.3]) {
-      const drawn = pixelsOf(drawEffect('twitch', gray, shaken, { ...FLOAT, time }))
-      expect(
-        drawn.filter((pixel) => pixel.some((value, i) => Math.abs(value - [0.5, 0.5, 0.5, 1][i]!) > 1e-3)),
-      ).toEqual([])
+  })
+
+  it('covers the whole layer when it is scaled to fit, and nothing around it', () => {
+    const shaken = { amplitude: 100, slide: { x: 6, y: 6 }, rotation: 20, exposure: 0, scaleToFit: 1, rgbSplit: 4 }
+    for (const size of [32, 20]) {
+      const edge = (32 - size) / 2
+      const isOnLayer = (x: number, y: number) => Math.min(x, y) >= edge && Math.max(x, y) < 32 - edge
+      const square = picture(32, 32, (x, y) => (isOnLayer(x, y) ? [0.5, 0.5, 0.5, 1] : CLEAR))
+      for (const time of [0.1, 0.45, 0.8, 1.3]) {
+        const drawn = drawEffect('twitch', square, shaken, { ...FLOAT, time, content: { x: size, y: size } })
+        expect([size, time, largestDifference(premultiplied(drawn), premultiplied(square))]).toEqual([size, time, 0])
+      }
     }
   })
 })

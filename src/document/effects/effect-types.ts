@@ -234,6 +234,8 @@ export interface EffectPass extends PictureReach {
   contentSpace?: boolean
   /** Where that middle lies in the layer: two slots. */
   contentCenterSlot?: number
+  /** Is 1 when the content ends only where its picture does, as film, and not at an outline, as shapes and letters. */
+  wholePictureSlot?: number
   /** Its second picture is what the effect was given, before the effect's first pass. */
   needsOriginal?: boolean
   /** Its second picture is the layer before all effects. */

@@ -67,6 +67,12 @@ export function localContentSize(engine: EngineContext, state: LayerState, comp:
   return sizeOf(owner)
 }
 
+/** Whether a layer's content ends only where its picture does. */
+export function isWholePicture({ layer, sourceTime }: LayerState): boolean {
+  if (actsAsAdjustmentLayer(layer)) return true
+  return sourceTime === undefined && ['image', 'video', 'precomp', 'solid'].includes(layer.type)
+}
+
 /** The space that effects work in: the layer's content, or the whole composition for adjustment layers. */
 export function effectRect(engine: EngineContext, state: LayerState, comp: Composition): CenteredRect {
   if (actsAsAdjustmentLayer(state.layer)) return { center: ORIGIN, size: sizeOf(adjustedFrame(state, comp)) }

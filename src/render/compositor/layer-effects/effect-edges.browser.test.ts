@@ -1,11 +1,12 @@
 import { beforeAll, describe, expect, it } from 'vitest'
+import { staticProperty, vec2 } from '../../../document/layers/layer-factory.ts'
 import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
 import type { EffectInstance } from '../../../document/records/layer-types.ts'
 import { installEffectCatalogue } from '../../effects/catalogue/builtin-effects.ts'
 import { defaultValues, drawEffect, effectDefinition } from '../../testing/effect-bench.ts'
 import { effect } from '../../testing/layer-effects.ts'
 import { bytesAt, picture, type Picture } from '../../testing/pass-bench.ts'
-import { box, renderScene, scene } from '../../testing/scene-bench.ts'
+import { box, nested, renderScene, scene, transformed } from '../../testing/scene-bench.ts'
 
 // What effects do where a layer ends.
 
@@ -72,6 +73,18 @@ describe('a white shape', () => {
       [255, 255, 255, 255],
     ])
   })
+})
+
+it('Find Edges outlines shapes, but not films, photos and compositions', async () => {
+  const edges = withDefaults('edge-detect')
+  expect(different(pixelsOf(await draw([edges])))).toEqual(['0,0,0,0', '0,0,0,255', '255,255,255,255'])
+  const white = scene(SIZE.width, SIZE.height, [box(SIZE, { size: { x: SIZE.width, y: SIZE.height }, color: WHITE })])
+  const layer = nested(SIZE, white, { effects: [edges] })
+  for (const scale of [100, 50]) {
+    const comp = scene(SIZE.width, SIZE.height, [transformed(layer, { scale: staticProperty(vec2(scale)) })])
+    const shown = pixelsOf(await renderScene(comp, { compositions: [white] })).filter(([, , , alpha]) => alpha! > 0)
+    expect(different(shown)).toEqual(['0,0,0,255'])
+  }
 })
 
 describe('a solid that fills the frame', () => {

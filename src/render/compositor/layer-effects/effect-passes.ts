@@ -15,7 +15,7 @@ import { type EngineContext, type FrameTargets, withTargets } from '../engine/en
 import type { LastPass } from '../engine/engine-parts.ts'
 import { effectSpaceMatrix } from '../engine/layer-space.ts'
 import { runClipRect } from '../passes/clip-rect-pass.ts'
-import { localContentRect, localContentSize, effectPlace, effectRect } from './content-rect.ts'
+import { localContentRect, localContentSize, effectPlace, effectRect, isWholePicture } from './content-rect.ts'
 import type { EffectJob } from './effect-job.ts'
 import { areasOfPasses, passesInForce } from './effect-reach.ts'
 import { drawPassMaps, type PassMaps, setMapSlots } from './pass-maps.ts'
@@ -64,6 +64,7 @@ function runEffectPass(engine: EngineContext, effectJob: EffectJob, drawnPass: D
     const { width, height } = engine.scope
     const uniforms = pass.uniforms(effect.params, width, height, job.time)
     uniforms[RESOLUTION_SLOT] = engine.scope.resScale
+    if (pass.wholePictureSlot !== undefined) uniforms[pass.wholePictureSlot] = Number(isWholePicture(job.state))
     if (pass.blendsLightSlot !== undefined) uniforms[pass.blendsLightSlot] = Number(engine.parts.color.blendsLight)
     setMapSlots(uniforms, pass, maps)
     setSpaceSlots(engine, uniforms, effectJob, pass)

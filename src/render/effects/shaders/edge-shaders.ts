@@ -27,9 +27,15 @@ export const VIGNETTE_PASS = layerPicturePass('vignette', VIGNETTE_FRAG, {
 })
 
 // 20 light edges on black, 21 how much of the original shows, in percent, 22 the method, 23 how far apart pixels are
-// compared. Transparent pixels count as black.
+// compared, 24 the layer's border is no edge. Transparent pixels count as black.
 const FIND_EDGES_FRAG = `vec3 near(float x, float y) {
-  return samplePremultiplied(uTex0, gl_FragCoord.xy + bufferPx(U_PARAMS0.w) * vec2(x, y)).rgb;
+  vec2 at = gl_FragCoord.xy + bufferPx(U_PARAMS0.w) * vec2(x, y);
+  vec4 found = samplePremultiplied(uTex0, at);
+  if (U_PARAMS1.x < 0.5 || found.a > 0.999) return found.rgb;
+  // The border goes on where nothing lies beyond it.
+  vec2 inside = withinContent(at);
+  if (distance(inside, at) < 0.01) return found.rgb;
+  return found.rgb + (1.0 - found.a) * samplePremultiplied(uTex0, inside).rgb;
 }
 void main() {
   vec4 c = texelHere();
@@ -59,6 +65,8 @@ void main() {
 const widthOf = (params: EvaluatedParams) => clamp(asFinite(params['width'], 1), 0.1, 100)
 
 export const FIND_EDGES_PASS = layerPicturePass('edge-detect', FIND_EDGES_FRAG, {
+  contentSpace: true,
+  wholePictureSlot: 24,
   staysWithin: () => true,
   reads: readsAround((params) => widthOf(params)),
   isNeutral: (params) => asNumber(params['blend']) === 100,

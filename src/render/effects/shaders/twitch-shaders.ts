@@ -136,17 +136,13 @@ const BLUR_PASS: EffectPass = {
 
 // 20, 21 how far red and blue are apart, 22 the opacity, 23 all colours between them show, 24 the same round the middle
 // and 26, 27 away from it, 25 nothing comes in from around the layer, nor shows there.
-const COLOR_SPLIT_FRAG = `vec2 pixelSpans() { return vec2(pixelSpan(vec2(1.0, 0.0)), pixelSpan(vec2(0.0, 1.0))); }
-float shareOnLayer() {
+const COLOR_SPLIT_FRAG = `float shareOnLayer() {
   if (U_PARAMS1.y < 0.5) return 1.0;
   vec2 share = clamp((0.5 * U_M1.zw - abs(toLocal(gl_FragCoord.xy))) / pixelSpans() + 0.5, 0.0, 1.0);
   return share.x * share.y;
 }
 vec4 tap(vec2 at) {
-  if (U_PARAMS1.y > 0.5) {
-    vec2 limit = max(0.5 * U_M1.zw - 0.5 * pixelSpans(), 0.0);
-    at = fromLocal(clamp(toLocal(at), -limit, limit));
-  }
+  if (U_PARAMS1.y > 0.5) at = withinContent(at);
   vec2 size = vec2(textureSize(uTex0, 0));
   bool isInside = all(greaterThanEqual(at, vec2(0.0))) && all(lessThanEqual(at, size));
   return isInside ? samplePremultiplied(uTex0, at) : vec4(0.0);

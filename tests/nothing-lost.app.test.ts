@@ -47,6 +47,34 @@ it('keeps the edit that was made a moment before the terminal was closed', async
   await inTimeline('Last word').waitFor()
 })
 
+it('goes on with a name or a number after Ctrl+S, where Backspace would delete what has it', async () => {
+  bench.answerDialog(path.join(bench.folder, 'scene.qvel'))
+  const { keyboard } = page
+  async function typeAndSave(text: string, rest: string) {
+    await keyboard.type(text)
+    await keyboard.press('Control+s')
+    await page.getByText('Saved scene.qvel').waitFor()
+    await keyboard.press('Backspace')
+    await keyboard.type(rest)
+    await keyboard.press('Enter')
+  }
+  await inTimeline('Rectangle').click()
+  await keyboard.press('F2')
+  await typeAndSave('Lower thrid', '')
+  await inTimeline('Lower thri').waitFor()
+
+  await page.getByRole('tab', { name: 'Lower thri' }).click()
+  await named('Opacity').click()
+  await typeAndSave('45', '2')
+  await named('Opacity: 42').waitFor()
+
+  await page.getByRole('tab', { name: 'Project' }).click()
+  await named('Composition Comp 1').click()
+  await keyboard.press('F2')
+  await typeAndSave('Lesson 1', '2')
+  await expect.poll(() => named('Composition Lesson 2').count()).toBe(1)
+})
+
 it('shows one file dialog at a time, and takes no input meanwhile', async () => {
   const release = bench.holdDialogs()
   const file = path.join(bench.folder, 'scene.qvel')

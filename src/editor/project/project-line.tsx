@@ -2,6 +2,7 @@ import { AudioLines, ChevronRight, Clapperboard, Film, Folder, Image as ImageIco
 import { useEffect, useRef, useState, type CSSProperties, type MouseEvent } from 'react'
 import { classNames } from '../kit/class-names.ts'
 import { LabelColorPopup } from '../kit/label-color/label-color-popup.tsx'
+import { isOnlyAsked } from '../kit/typed-values.ts'
 import { useEditor } from '../kit/use-editor.ts'
 import { useStore } from '../kit/use-store.ts'
 import { editorStore } from '../state/editor-store.ts'
@@ -236,7 +237,10 @@ function NameField({ item }: { item: ProjectItem }) {
       value={name}
       onFocus={(event) => event.currentTarget.select()}
       onChange={(event) => setName(event.target.value)}
-      onBlur={() => renameItem(item, name)}
+      onBlur={(event) => {
+        renameItem(item, name)
+        if (isOnlyAsked(event)) startRenaming(item.id)
+      }}
       onClick={(event) => event.stopPropagation()}
       onDoubleClick={(event) => event.stopPropagation()}
       onKeyDown={(event) => {

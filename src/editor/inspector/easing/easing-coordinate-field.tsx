@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState, type InputEvent, type KeyboardEvent } from 'react'
 import { isComposingKey } from '../../kit/key-events.ts'
 import { BEGIN_EDIT_EVENT, focusNextNumericField } from '../../kit/scrub-field/numeric-focus.ts'
+import { isOnlyAsked } from '../../kit/typed-values.ts'
 import { clampEaseCoordinate } from './cubic-ease.ts'
 import styles from './easing.module.css'
 
@@ -58,11 +59,14 @@ function refuseOthers(event: InputEvent<HTMLInputElement>) {
 function CoordinateInput({ editValue, label, onCommit, onEnd }: EasingCoordinateFieldProps & { onEnd: () => void }) {
   const [text, setText] = useState(() => editValue.toFixed(2))
   const isDone = useRef(false)
+  function save() {
+    const typed = Number(text)
+    if (text !== '' && Number.isFinite(typed)) onCommit(clampEaseCoordinate(typed))
+  }
   function finish(commits: boolean) {
     if (isDone.current) return
     isDone.current = true
-    const typed = Number(text)
-    if (commits && text !== '' && Number.isFinite(typed)) onCommit(clampEaseCoordinate(typed))
+    if (commits) save()
     onEnd()
   }
   function takeKey(event: KeyboardEvent<HTMLInputElement>) {
@@ -84,7 +88,7 @@ function CoordinateInput({ editValue, label, onCommit, onEnd }: EasingCoordinate
       onBeforeInput={refuseOthers}
       onChange={({ target }) => setText(target.value.replace(',', '.'))}
       onKeyDown={takeKey}
-      onBlur={() => finish(true)}
+      onBlur={(event) => (isOnlyAsked(event) ? save() : finish(true))}
     />
   )
 }

@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState, type FocusEvent, type KeyboardEvent } from 'react'
 import { keepPointerEvents } from '../../kit/popup-owner.ts'
+import { isOnlyAsked } from '../../kit/typed-values.ts'
 import { useEditor } from '../../kit/use-editor.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { renameEffectOnSelection } from '../../state/multi-edit/effect-edits.ts'
@@ -29,7 +30,7 @@ export function EffectName({ layerId, fxId, name, locked }: EffectNameProps) {
   }, [isRequested, locked])
 
   if (batch) {
-    const { setBatchRenameDraft, commitBatchRename, cancelBatchRename } = editorStore.getState()
+    const { setBatchRenameDraft, saveBatchRename, commitBatchRename, cancelBatchRename } = editorStore.getState()
     return (
       <NameField
         name={name}
@@ -37,6 +38,7 @@ export function EffectName({ layerId, fxId, name, locked }: EffectNameProps) {
         isBatch
         hasFocusFirst={batch.ids[0] === fxId}
         onChange={setBatchRenameDraft}
+        onSave={saveBatchRename}
         onCommit={commitBatchRename}
         onCancel={cancelBatchRename}
       />
@@ -53,9 +55,12 @@ export function EffectName({ layerId, fxId, name, locked }: EffectNameProps) {
 function SingleNameField({ layerId, fxId, name }: Omit<EffectNameProps, 'locked'>) {
   const [draft, setDraft] = useState(name)
   const { clearEffectRenameRequest } = editorStore.getState()
+  function save() {
+    if (draft.trim()) renameEffectOnSelection(layerId, fxId, draft.trim())
+  }
   function commit() {
     clearEffectRenameRequest()
-    if (draft.trim()) renameEffectOnSelection(layerId, fxId, draft.trim())
+    save()
   }
   return (
     <NameField
@@ -63,6 +68,7 @@ function SingleNameField({ layerId, fxId, name }: Omit<EffectNameProps, 'locked'
       draft={draft}
       hasFocusFirst
       onChange={setDraft}
+      onSave={save}
       onCommit={commit}
       onCancel={clearEffectRenameRequest}
     />
@@ -75,11 +81,13 @@ interface NameFieldProps {
   isBatch?: boolean
   hasFocusFirst: boolean
   onChange: (draft: string) => void
+  onSave: () => void
   onCommit: () => void
   onCancel: () => void
 }
 
-function NameField({ name, draft, isBatch, hasFocusFirst, onChange, onCommit, onCancel }: NameFieldProps) {
+function NameField(props: NameFieldProps) {
+  const { name, draft, isBatch, hasFocusFirst, onChange, onSave, onCommit, onCancel } = props
   const inputRef = useRef<HTMLInputElement>(null)
   // Enter and Escape take the field away, which counts as leaving it once more.
   const isDone = useRef(false)
@@ -96,7 +104,9 @@ function NameField({ name, draft, isBatch, hasFocusFirst, onChange, onCommit, on
     event.stopPropagation()
     finish(event.key === 'Enter' ? onCommit : onCancel)
   }
-  function onBlur({ relatedTarget }: FocusEvent) {
+  function onBlur(event: FocusEvent) {
+    if (isOnlyAsked(event)) return onSave()
+    const { relatedTarget } = event
     const staysInBatch = isBatch && relatedTarget?.hasAttribute('data-batch-rename')
     if (!staysInBatch) finish(onCommit)
   }

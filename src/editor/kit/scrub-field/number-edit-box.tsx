@@ -1,8 +1,9 @@
-import { useEffectEvent, useLayoutEffect, useRef, useState, type KeyboardEvent } from 'react'
+import { useEffectEvent, useLayoutEffect, useRef, useState, type FocusEvent, type KeyboardEvent } from 'react'
 import { flushSync } from 'react-dom'
 import { classNames } from '../class-names.ts'
 import { useKeyHistoryGesture } from '../history-gesture.ts'
 import { isComposingKey } from '../key-events.ts'
+import { isOnlyAsked } from '../typed-values.ts'
 import { activateNumericField, findNextNumericField } from './numeric-focus.ts'
 import styles from './scrub-field.module.css'
 import { editText, normalizeScrubValue, parseScrubInput, type NumberRules } from './scrub-values.ts'
@@ -37,6 +38,7 @@ export function NumberEditBox({
   onEnd,
 }: Props) {
   const inputRef = useRef<HTMLInputElement>(null)
+  const textBefore = useRef<HTMLTextAreaElement>(null)
   const [initial] = useState(() => ({ value, text: editText(value, rules) }))
   const edit = useRef({ isDone: false, hasStepped: false, hasTyped: false })
   const stepGesture = useKeyHistoryGesture()
@@ -113,17 +115,24 @@ export function NumberEditBox({
     input.setSelectionRange(selectionStart, selectionEnd)
   }
 
+  function leave(event: FocusEvent<HTMLInputElement>) {
+    commit(event.currentTarget.value)
+    // A text that was being written takes the next keys instead.
+    if (isOnlyAsked(event) && !textBefore.current) edit.current = { isDone: false, hasStepped: false, hasTyped: false }
+    else onEnd(false)
+  }
+
   const commitWhenGone = useEffectEvent(commit)
   useLayoutEffect(() => {
     const input = inputRef.current!
-    const focusedBefore = document.activeElement
+    const focused = document.activeElement
+    textBefore.current = focused instanceof HTMLTextAreaElement ? focused : null
     input.focus()
     input.select()
     return () => {
       commitWhenGone(input.value)
       // Whoever was writing a text goes on with it.
-      const isLeaving = document.activeElement === input && focusedBefore instanceof HTMLTextAreaElement
-      if (isLeaving) focusedBefore.focus({ preventScroll: true })
+      if (document.activeElement === input) textBefore.current?.focus({ preventScroll: true })
     }
   }, [])
 
@@ -144,10 +153,7 @@ export function NumberEditBox({
         if (!(event.nativeEvent as InputEvent).isComposing) takeCommas(event.currentTarget)
       }}
       onKeyDown={handleKey}
-      onBlur={(event) => {
-        commit(event.currentTarget.value)
-        onEnd(false)
-      }}
+      onBlur={leave}
     />
   )
 }

@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { colorToHex, parseHexColor, type Rgb } from '../../../document/color/color-conversions.ts'
 import { isComposingKey } from '../../kit/key-events.ts'
+import { isOnlyAsked } from '../../kit/typed-values.ts'
 import styles from './color-picker.module.css'
 
 /** A colour's digits; a click lets the user type others. */
@@ -26,9 +27,12 @@ export function HexField({ value, onCommit }: { value: Rgb; onCommit: (color: Rg
       </button>
     )
   }
-  function leave(text: string) {
+  function save(text: string) {
     const color = parseHexColor(text)
     if (color) onCommit(color)
+  }
+  function leave(text: string) {
+    save(text)
     setTyped(null)
   }
   return (
@@ -42,6 +46,7 @@ export function HexField({ value, onCommit }: { value: Rgb; onCommit: (color: Rg
       onFocus={(event) => event.currentTarget.select()}
       onChange={(event) => setTyped(event.target.value)}
       onBlur={(event) => {
+        if (isOnlyAsked(event)) return save(event.currentTarget.value)
         setByKey(false)
         leave(event.currentTarget.value)
       }}

@@ -4,6 +4,7 @@ import { openContextMenu } from '../../kit/context-menu/context-menu-store.ts'
 import { isModifierEnabled } from '../../../document/records/value-predicates.ts'
 import { MODIFIER_LABELS } from '../../kit/modifier-labels.ts'
 import { useStoreWhenOnScreen } from '../../kit/on-screen.ts'
+import { isOnlyAsked } from '../../kit/typed-values.ts'
 import { findActiveLayer } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { removeModifierOnSelection } from '../../state/multi-edit/property-edits.ts'
@@ -104,12 +105,15 @@ function NameField({ layerId, path, modifier, onEnd }: ModifierProps & { onEnd: 
   useSelectedText(inputRef)
 
   /** Without a name of its own, the modifier is called by its kind. */
-  function commit(text: string) {
-    if (isDone.current) return
-    isDone.current = true
+  function save(text: string) {
     const typed = text.trim()
     const name = typed === '' || typed === MODIFIER_LABELS[modifier.type] ? undefined : typed
     if (name !== modifier.name) editorStore.getState().updateModifier(layerId, path, modifier.id, { name })
+  }
+  function commit(text: string) {
+    if (isDone.current) return
+    isDone.current = true
+    save(text)
     onEnd()
   }
   function onKeyDown(event: KeyboardEvent<HTMLInputElement>) {
@@ -133,7 +137,7 @@ function NameField({ layerId, path, modifier, onEnd }: ModifierProps & { onEnd: 
         aria-label={`Rename ${modifierName(modifier)} modifier`}
         spellCheck={false}
         onKeyDown={onKeyDown}
-        onBlur={({ target }) => commit(target.value)}
+        onBlur={(event) => (isOnlyAsked(event) ? save : commit)(event.target.value)}
         onDoubleClick={(event) => event.stopPropagation()}
       />
     </>

@@ -140,9 +140,12 @@ describe('renaming', () => {
     actions.selectEffects(['a1', 'a2'])
     actions.startRename('effect', 'a1')
     expect(state().batchRename).toEqual({ kind: 'effect', ids: ['a1', 'a2'], draft: 'Glow' })
+    actions.setBatchRenameDraft('Blurr')
+    actions.saveBatchRename()
+    const names = (id: string) => layerNamed(id).effects.map(({ name }) => name)
+    expect(names('a')).toEqual(['Blurr 1', 'Blurr 2'])
     actions.setBatchRenameDraft('Blur')
     actions.commitBatchRename()
-    const names = (id: string) => layerNamed(id).effects.map(({ name }) => name)
     expect([names('a'), names('b')]).toEqual([
       ['Blur 1', 'Blur 2'],
       ['Blur 1', undefined],

@@ -13,6 +13,8 @@ interface RenamingActions {
   startRename: (kind: 'layer' | 'effect', id: string, name?: string) => void
   /** Gives the typed name, numbered, to all that are being renamed. */
   commitBatchRename: () => void
+  /** While the name goes on being typed. */
+  saveBatchRename: () => void
 }
 
 function startRename(kind: 'layer' | 'effect', id: string, name?: string) {
@@ -69,4 +71,10 @@ function commitBatchRename() {
   })
 }
 
-export const renamingActions: RenamingActions = { startRename, commitBatchRename }
+function saveBatchRename() {
+  const { batchRename } = getState()
+  commitBatchRename()
+  setState({ batchRename })
+}
+
+export const renamingActions: RenamingActions = { startRename, commitBatchRename, saveBatchRename }

@@ -5,6 +5,7 @@ import { classNames } from '../../kit/class-names.ts'
 import { isComposingKey } from '../../kit/key-events.ts'
 import { LabelColorPopup } from '../../kit/label-color/label-color-popup.tsx'
 import { LIST_ROW_CLASS, rowHighlightClass } from '../../kit/panel/panel-classes.ts'
+import { isOnlyAsked } from '../../kit/typed-values.ts'
 import { TrackerColorIcon } from '../../properties/tracking/tracker-color-icon.tsx'
 import { trackerLabelColor } from '../../state/label-colors.ts'
 import { useSession, useTracking } from '../session/session-context.ts'
@@ -109,8 +110,9 @@ function NameField({ renaming, hasFocus }: { renaming: NonNullable<TrackingState
     endRename(session, event.key === 'Enter')
     row?.focus()
   }
-  function leave({ relatedTarget }: FocusEvent) {
-    if (!relatedTarget?.classList.contains(styles.nameField!)) endRename(session, true)
+  function leave(event: FocusEvent) {
+    if (!event.relatedTarget?.classList.contains(styles.nameField!)) endRename(session, true)
+    if (isOnlyAsked(event)) session.store.set({ renaming })
   }
   return (
     <input

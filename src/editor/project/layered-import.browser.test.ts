@@ -15,7 +15,7 @@ import { SvgQuestions } from '../commands/imports/import-svg.ts'
 import { ErrorDialogStore } from '../services/feedback/error-dialog-store.ts'
 import { getActiveComp } from '../state/document-lookups.ts'
 import { editorStore } from '../state/editor-store.ts'
-import { importFiles } from './project-import.ts'
+import { importFiles, reimport } from './project-import.ts'
 
 type Paint = (context: OffscreenCanvasRenderingContext2D) => void
 
@@ -317,6 +317,34 @@ describe('a Photoshop document', () => {
       'skipped 5 layer styles, 5 adjustment layers, 4 masks, 5 clipping relationships.',
     )
     expect(comp().layers.flatMap(({ effects }) => effects)).toEqual([])
+  })
+
+  it('gives a layer the one of that name in a larger version, and looks the same', async () => {
+    const version = (scale: number, [x, y, width, height]: Box) => {
+      const size = { width: scale * SIZE.width, height: scale * SIZE.height }
+      const ground = patch(BACK, [0, 0, size.width, size.height])
+      const children = [
+        { ...ground, name: 'Ground' },
+        { ...patch('red', [x, y, width, height]), name: 'Heart' },
+      ]
+      return psdFile({ ...size, imageData: pixels(fill(BACK, [0, 0, size.width, size.height]), size), children })
+    }
+    await importPsd(version(1, BOX), 'full')
+    const heart = () => store().project.assets.find(({ name }) => name === 'Heart')!
+    // In pixels of the composition.
+    const redArea = async () => {
+      sharedEngine(passBench().gl).evictMedia(heart().id)
+      const data = await draw(comp())
+      const ground = data[0]!
+      return data.reduce((sum, value, index) => sum + (index % 4 === 0 ? (value - ground) / (1 - ground) : 0), 0)
+    }
+    expect(await redArea()).toBeCloseTo(21 * 15)
+    // Its last column is empty now that there are finer ones.
+    await reimport(heart().id, [version(2, [16, 12, 41, 30])])
+    expect(heart()).toMatchObject({ width: 42, height: 30 })
+    expect(await redArea()).toBeCloseTo(20.5 * 15, 0)
+    await reimport(heart().id, [version(1, BOX)])
+    expect(await redArea()).toBeCloseTo(21 * 15)
   })
 
   it('dropped on the timeline becomes a layer of the open composition, in one undo step', async () => {

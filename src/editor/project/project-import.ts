@@ -6,6 +6,7 @@ import { keepImport, type ImportedItem } from '../commands/imports/imported-item
 import { reportImportFailures, type ImportFailure } from '../commands/imports/import-failures.ts'
 import { importFileAsItem } from '../commands/imports/import-file.ts'
 import { askAboutPsdFiles } from '../commands/imports/import-psd.ts'
+import { pictureOfPart } from '../commands/imports/psd-parts.ts'
 import { importLayeredSvg, SvgQuestions } from '../commands/imports/import-svg.ts'
 import { pickFiles } from '../kit/pick-files.ts'
 import { isInteractionLocked } from '../services/interaction-lock.ts'
@@ -316,8 +317,7 @@ export async function reimport(assetId: string, files: readonly File[]): Promise
   const isInUse = isAssetInUse(editorStore.getState().project, assetId)
   setImporting(true)
   try {
-    const change =
-      files.length > 1 ? await reimportFrames(asset, files) : await replaceAssetMedia(asset, files[0]!, isInUse)
+    const change = files.length > 1 ? await reimportFrames(asset, files) : await reimportFile(asset, files[0]!, isInUse)
     if (!change) throw new Error('Unsupported file type')
     applyReplacements([{ assetId, change: withNameOfFile(asset, change) }])
     if (files.length === 1) await offerRelinkSiblings(assetId, files[0]!)
@@ -334,6 +334,11 @@ const nameOfFile = (path: string) => clampName(nameWithoutExtension(baseNameOfPa
 function withNameOfFile({ name, filePath }: Asset, change: AssetMediaChange): AssetMediaChange {
   const isNamedAfterFile = filePath && change.filePath && name === nameOfFile(filePath)
   return isNamedAfterFile ? { ...change, name: nameOfFile(change.filePath!) } : change
+}
+
+async function reimportFile(asset: Asset, file: File, isInUse: boolean) {
+  const part = await pictureOfPart(asset, file, editorStore.getState().project)
+  return replaceAssetMedia(asset, part ?? file, isInUse)
 }
 
 async function reimportFrames(asset: Asset, files: readonly File[]) {

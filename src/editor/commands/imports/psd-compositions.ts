@@ -83,8 +83,10 @@ function buildLayer(record: PsdLayerRecord, building: Building): Layer | null {
   return layer
 }
 
+export const maskName = (layerName: string): string => `${layerName} Mask`
+
 function buildMaskLayer(layer: Layer, bitmap: PsdBitmap, { items, notes }: Building): Layer {
-  const mask = pictureLayer(items, `${layer.name} Mask`, bitmap)
+  const mask = pictureLayer(items, maskName(layer.name), bitmap)
   const [own, parent] = [mask.transform.position.value, layer.transform.position.value]
   mask.transform.position = staticProperty({ x: own.x - parent.x, y: own.y - parent.y })
   // A matte would also cut off the shadow that the masked layer throws.

@@ -46,7 +46,7 @@ it.each([
   ['bevelled corners', '<path d="M20 90L50 30L80 90" fill="none" stroke-linejoin="bevel"/>'],
   ['square ends of lines', '<line x1="20" y1="30" x2="80" y2="60" stroke-linecap="square"/>'],
   ['half transparent rims', '<circle cx="50" cy="50" r="30" fill="red" opacity=".5"/>'],
-  ['percents', '<rect width="100%" height="50%" fill="gold"/><circle cx="50%" cy="60%" r="30%"/>'],
+  ['percents', '<rect width="100%" height="50%" fill="gold"/><circle cx="50%" cy="60%" r="30%" stroke-width="5%"/>'],
   ['millimetres', '<rect x="3mm" y="3mm" width="15mm" height="20mm" rx="2mm"/>'],
   [
     'gradients of upright and level lines',

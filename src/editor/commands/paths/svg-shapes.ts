@@ -97,7 +97,7 @@ function convertElements(drawing: SVGSVGElement): Pick<SvgDrawing, 'groups' | 's
     if (!data || style.visibility === 'hidden') continue
     const matrix = matrixOf(element, drawing)
     const outline = parseSvgPathData(data).map((contour) => withLength(mapContour(contour, matrix)))
-    const width = strokeWidthOf(style, matrix)
+    const width = strokeWidthOf(element, style, matrix)
     const reach = style.strokeLinecap === 'square' ? width / 2 : 0
     // Longer lines would fill another area.
     const isFilled = style.fill !== 'none' && outline.some(({ vertices }) => canEncloseArea(vertices))
@@ -241,10 +241,17 @@ function mapContour({ closed, vertices }: Contour, matrix: Affine2D): Contour {
   }
 }
 
-function strokeWidthOf(style: CSSStyleDeclaration, matrix: Affine2D): number {
+function strokeWidthOf(element: SVGElement, style: CSSStyleDeclaration, matrix: Affine2D): number {
   if (style.stroke === 'none') return 0
   const width = Number.parseFloat(style.strokeWidth)
-  return (Number.isFinite(width) ? width : 1) * strokeScaleOf(style, matrix)
+  const unit = style.strokeWidth.endsWith('%') ? diagonalAround(element) / Math.SQRT2 / 100 : 1
+  return (Number.isFinite(width) ? width * unit : 1) * strokeScaleOf(style, matrix)
+}
+
+/** Of the drawing, or of the one nested in it that the element belongs to. */
+function diagonalAround({ ownerSVGElement: drawing }: SVGElement): number {
+  const { width, height } = drawing!.viewBox.baseVal
+  return width > 0 ? Math.hypot(width, height) : Math.hypot(drawing!.width.baseVal.value, drawing!.height.baseVal.value)
 }
 
 /** Drawings may keep their lines as thick as they are, however large the shapes are drawn. */

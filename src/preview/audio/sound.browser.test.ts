@@ -444,15 +444,18 @@ describe('rendered samples', () => {
     expect(largestGap(await samplesWith(1.03, 1.5), await samplesWith())).toBeLessThan(1e-4)
   })
 
-  it('of a loop in the preview have the first beat of each round, however late the playhead jumps', async () => {
+  it.each([
+    ['have the first beat of each round, however late the playhead jumps', 0.54, 0.5],
+    ['have nothing of its next round once the playhead is put elsewhere', 1.2, 0.56],
+  ])('of a loop in the preview %s', async (_, place, from) => {
     const { project, comp } = createFilm('blob:x', (film) => [audioLayer(film)])
     const graph = new OfflineAudioContext(1, RATE, RATE)
     const buffer = new AudioBuffer({ length: 2 * RATE, sampleRate: RATE })
-    buffer.getChannelData(0).forEach((_, index, samples) => (samples[index] = index / RATE))
+    buffer.getChannelData(0).forEach((_level, index, samples) => (samples[index] = index / RATE / 2))
     const voices = new BufferVoices({ graph, limiter: graph.destination }, 1)
     const voiceAt = (time: number) => collectAudioVoices(project, comp, time)[0]!
     const playAt = (time: number) =>
-      voices.sync(voiceAt(time), buffer, { speed: 1, tolerance: 0.1, secondsLeft: 1 - time })
+      voices.sync(voiceAt(time), buffer, { speed: 1, tolerance: 0.1, secondsLeft: Math.ceil(time) - time })
     playAt(0.5)
     void graph.suspend(0.44).then(() => {
       playAt(0.94)
@@ -460,19 +463,14 @@ describe('rendered samples', () => {
       return graph.resume()
     })
     void graph.suspend(0.54).then(() => {
-      playAt(0.54)
+      playAt(place)
       return graph.resume()
     })
     const samples = (await graph.startRendering()).getChannelData(0)
-    const start = samples.findIndex((sample, index) => index > 0.4 * RATE && sample < 0.501)
-    expect(start / RATE).toBeCloseTo(0.5, 1)
-    const heard = samples.subarray(start, 0.99 * RATE)
-    expect(
-      largestGap(
-        heard,
-        heard.map((_, index) => 0.5 + index / RATE),
-      ),
-    ).toBeLessThan(0.002)
+    // A voice is behind by its fade, which comes before its place.
+    const expected = samples.map((_level, index) => (index / RATE - 0.005 + place - 0.54) / 2)
+    const heard = (all: Float32Array) => between(all, from + 0.006, 0.98)
+    expect(largestGap(heard(samples), heard(expected))).toBeLessThan(0.002)
   })
 
   it('of a voice that ends in the preview fade out instead of ending with a click', async () => {

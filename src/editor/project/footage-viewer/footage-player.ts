@@ -13,6 +13,9 @@ interface PlayerState {
 /** This near to the out point, playback begins anew. */
 const END_MARGIN = 0.001
 
+/** How much of a frame may be missing to the next one by rounding. */
+const FRAME_TOLERANCE = 0.01
+
 /** The viewer's own playhead, and the part of the footage that is to be used. */
 export class FootagePlayer {
   readonly duration: number
@@ -37,6 +40,12 @@ export class FootagePlayer {
     return 1 / this.fps
   }
 
+  /** Where the frame begins that is seen: playback also stops between two. */
+  get #seenTime(): number {
+    const { time } = this.#store.get()
+    return time < this.duration ? Math.floor(time * this.fps + FRAME_TOLERANCE) / this.fps : time
+  }
+
   /** Takes the medium over, and goes on with it where another one was playing. Returns the call that ends its use. */
   connect(medium: ViewerMedium): () => void {
     this.#medium = medium
@@ -56,10 +65,15 @@ export class FootagePlayer {
     void this.#medium?.show(place)
   }
 
+  /** To the frame that is nearest to a place between two. */
+  scrub(time: number): void {
+    this.seek(roundToFrame(time, this.fps))
+  }
+
   /** Stops, and goes on by whole frames. */
   step(frames: number): void {
     this.pause()
-    this.seek(roundToFrame(this.#store.get().time, this.fps) + frames * this.#frame)
+    this.seek(roundToFrame(this.#seenTime, this.fps) + frames * this.#frame)
   }
 
   goTo(place: 'start' | 'end' | 'inPoint' | 'outPoint'): void {
@@ -69,7 +83,7 @@ export class FootagePlayer {
   }
 
   /** The points stay a frame apart. */
-  trimTo(point: 'inPoint' | 'outPoint', time = this.#store.get().time): number {
+  trimTo(point: 'inPoint' | 'outPoint', time = this.#seenTime): number {
     const { inPoint, outPoint } = this.#store.get()
     const place = roundToFrame(time, this.fps)
     const trimmed =
@@ -85,8 +99,9 @@ export class FootagePlayer {
   }
 
   toggle(): void {
-    if (this.#store.get().isPlaying) this.pause()
-    else void this.#play()
+    if (!this.#store.get().isPlaying) return void this.#play()
+    this.pause()
+    this.seek(this.#seenTime)
   }
 
   pause(): void {

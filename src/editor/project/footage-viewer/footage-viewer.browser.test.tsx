@@ -56,6 +56,27 @@ describe('the footage viewer', () => {
     expect(getActiveComp(store().project)!.layers).toEqual([])
   })
 
+  it.each([
+    ['a film', (index: number) => index / 25],
+    ['an uneven film of a phone', (index: number) => index / 25 + (index % 2) * 0.012],
+  ])('cuts %s at the frame that is seen, also after a click between two', async (_, startOf) => {
+    const film = await createTestFilm({ frames: 48, fps: 250, startOf, codec: 'avc' })
+    await view(await importMediaFile(new File([film], 'clip.mp4', { type: 'video/mp4' })))
+    const strip = document.querySelector('[role="slider"]')!
+    const { x, y, width } = strip.getBoundingClientRect()
+    for (const frame of [10.3, 20.6, 31.2]) {
+      await mouse.click({ x: x + (frame / 25 / Number(strip.ariaValueMax)) * width, y: y + 8 })
+      await userEvent.keyboard('b')
+      await page.getByRole('button', { name: 'Add to Composition' }).click()
+      const { props } = getActiveComp(store().project)!.layers[0]!
+      const inPoint = props.type === 'video' ? props.video.startTime : NaN
+      const index = [...Array(48).keys()].findLastIndex((other) => startOf(other) <= inPoint + 0.001)
+      expect(Math.abs(index - frame)).toBeLessThan(2)
+      const gray = () => grayOf(document.querySelector('video')!)
+      await expect.poll(gray).toSatisfy((seen: number) => Math.abs(seen - grayOfFrame(index)) < 8)
+    }
+  })
+
   it('plays from the one point to the other, and begins anew there', async () => {
     await view(await importFilm())
     const strip = document.querySelector('[role="slider"]')!

@@ -149,7 +149,7 @@ function Picture({ asset, player, isDecoded, onDecoded }: PictureProps) {
     if (!objectUrl) return
     const canvas = canvasRef.current
     const { fps } = player
-    const played = elementRef.current && elementMedium(elementRef.current, fps)
+    const played = elementRef.current && elementMedium(elementRef.current)
     return player.connect(canvas ? drawnMedium({ canvas, asset, fps, sound: played, onDecoded }) : played!)
     // The viewer closes when the asset gets other media.
     // eslint-disable-next-line react-hooks/exhaustive-deps

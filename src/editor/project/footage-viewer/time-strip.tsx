@@ -21,7 +21,8 @@ export function TimeStrip({ player, asset }: { player: FootagePlayer; asset: Ass
   function follow({ clientX }: PointerEvent) {
     const { left, width } = stripRef.current!.getBoundingClientRect()
     const at = Math.min(duration, Math.max(0, ((clientX - left) / width) * duration))
-    player.seek(drag.current === 'scrub' ? at : player.trimTo(drag.current as 'inPoint' | 'outPoint', at))
+    if (drag.current === 'scrub') player.scrub(at)
+    else player.seek(player.trimTo(drag.current as 'inPoint' | 'outPoint', at))
   }
   function press(event: PointerEvent) {
     if (event.button !== 0 || duration <= 0) return

@@ -16,8 +16,11 @@ export interface ViewerMedium {
   destroy: () => void
 }
 
+/** By how much files round the times of their frames, and a little more. */
+const ROUNDING_SECONDS = 0.002
+
 /** Films and sound play by themselves. */
-export function elementMedium(element: HTMLMediaElement, fps: number): ViewerMedium {
+export function elementMedium(element: HTMLMediaElement): ViewerMedium {
   // The player counts in the file's own time.
   let start = 0
   const reading = readContainer(element.src, mediaStartOf).then(
@@ -32,8 +35,8 @@ export function elementMedium(element: HTMLMediaElement, fps: number): ViewerMed
   return {
     async show(time) {
       await reading
-      // Within the frame, or rounding would show the one before.
-      if (element.paused) element.currentTime = start + time + 0.25 / fps
+      // Within the frame, or rounding would show the one before; but not in the next, which may come soon in phone films.
+      if (element.paused) element.currentTime = start + time + ROUNDING_SECONDS
     },
     async play() {
       isWanted = true

@@ -20,10 +20,21 @@ interface BoxPress {
   isDoubleClick: boolean
 }
 
-/** The topmost layer under the pointer; only a selected one while others can't be selected in the picture. */
-export function layerUnder({ comp, project, time }: DragScene, point: Vec2): Layer | null {
+/**
+ * The topmost layer under the pointer; only a selected one while others can't be selected in the picture. A grade that
+ * isn't selected leaves the pointer to what is seen through it.
+ */
+export function layerUnder(scene: DragScene, point: Vec2): Layer | null {
+  const { comp, project, time } = scene
   const { directCanvasSelection, selectedLayerIds } = editorStore.getState()
-  return hitTestLayers(comp, project, point, time, directCanvasSelection ? undefined : selectedLayerIds)
+  const top = hitTestLayers(comp, project, point, time, directCanvasSelection ? undefined : selectedLayerIds)
+  return top?.adjustment && !selectedLayerIds.includes(top.id) ? layerBelowGrades(scene, top, point) : top
+}
+
+/** The grade itself where nothing lies below it. */
+function layerBelowGrades({ comp, project, time }: DragScene, grade: Layer, point: Vec2): Layer {
+  const others = comp.layers.filter(({ adjustment }) => !adjustment).map(({ id }) => id)
+  return hitTestLayers(comp, project, point, time, others) ?? grade
 }
 
 /** The selected layers' boxes, as far as they can be changed. */
@@ -59,7 +70,8 @@ export function pressWithSelectTool(scene: DragScene, press: BoxPress): PressAns
   }
   const hit = layerUnder(scene, point)
   if (!hit) return directCanvasSelection ? createMarqueeDrag(scene, point, shiftKey) : null
-  if (press.isDoubleClick && openContent(scene, hit, point)) return 'taken'
+  const seen = hit.adjustment && directCanvasSelection ? layerBelowGrades(scene, hit, point) : hit
+  if (press.isDoubleClick && openContent(scene, seen, point)) return 'taken'
   const isSelected = selectedLayerIds.includes(hit.id)
   if (shiftKey) selectLayers([hit.id], 'toggle')
   else if (!isSelected) selectLayers([hit.id])

@@ -81,6 +81,25 @@ describe('selecting in the picture', () => {
     expect(selected()).toEqual([])
   })
 
+  it('reaches through a grade, unless that is selected, and writes in a title below it in either case', async () => {
+    const grade = testLayer('shape', 'grade', { adjustment: true }, { shapeSize: { x: 1000, y: 1000 } })
+    open(grade, testLayer('text', 'title'), square('film', 200, 200))
+    await drag({ x: 200, y: 200 }, [{ x: 240, y: 200 }])
+    expect([selected(), valueOf('film', 'position')]).toEqual([['film'], { x: 240, y: 200 }])
+    await mouse.click(at(200, 800))
+    expect(selected()).toEqual(['grade'])
+    await drag({ x: 240, y: 200 }, [{ x: 250, y: 200 }])
+    expect([selected(), valueOf('film', 'position')]).toEqual([['grade'], { x: 240, y: 200 }])
+    for (const selection of [['grade'], []]) {
+      actions.selectLayers(selection)
+      await mouse.click(at(500, 500))
+      await mouse.click(at(500, 500))
+      expect(editorStore.getState().textEditLayerId).toBe('title')
+      actions.exitTextEdit()
+      editorStore.setState({ activeTool: 'select' })
+    }
+  })
+
   it('takes all that a rectangle touches', async () => {
     await drag({ x: 20, y: 950 }, [{ x: 120, y: 120 }])
     expect(selected()).toEqual(['a'])

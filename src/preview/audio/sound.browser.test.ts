@@ -13,6 +13,7 @@ import { PreviewAudioEngine, readMasterPeaks } from './audio-engine.ts'
 import { ensureAudioProcessors } from './audio-processors.ts'
 import { collectAudioVoices, collectComingVoices } from './audio-voices.ts'
 import { BufferVoices } from './buffer-voices.ts'
+import { DecodedMedia } from './decoded-media.ts'
 import { ElementVoices } from './element-voices.ts'
 import { mixdownCompositionAudio } from './mixdown.ts'
 import { VoiceStrip } from './voice-strip.ts'
@@ -544,6 +545,26 @@ it('reads sound before it is due, also what is too long to be decoded', async ()
     engine.destroy()
     read.mockRestore()
     player.mockRestore()
+  }
+})
+
+it('keeps as many songs decoded as have room: those that were played last', async () => {
+  const assets = [0.1, 0.2].map((level) => ({
+    ...{ id: `${level}`, name: '', type: 'audio' as const, duration: 1 },
+    objectUrl: sound(level),
+  }))
+  const [first, second] = assets.map(({ objectUrl }) => objectUrl)
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(0)
+  const media = new DecodedMedia(10 * RATE)
+  const isDecoded = (url = '') => media.get(url, assets) !== null
+  try {
+    await vi.waitFor(() => expect(isDecoded(first)).toBe(true))
+    expect([isDecoded(second), media.isWaiting(second!)]).toEqual([false, false])
+    clock.mockReturnValue(40_000)
+    await vi.waitFor(() => expect(isDecoded(second)).toBe(true))
+    expect([isDecoded(first), media.isWaiting(first!), isDecoded(second)]).toEqual([false, false, true])
+  } finally {
+    clock.mockRestore()
   }
 })
 

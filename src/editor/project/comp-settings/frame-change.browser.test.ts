@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest'
 import { staticProperty } from '../../../document/layers/layer-factory.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
+import type { CameraTrack, Triple } from '../../../document/records/tracking-types.ts'
 import { createFrameTrials } from '../../../render/testing/frame-trials.ts'
 import { effect } from '../../../render/testing/layer-effects.ts'
 import { bytesAt, type Picture, picture, largestDifference, pixelAt } from '../../../render/testing/pass-bench.ts'
@@ -57,4 +58,30 @@ it('thin lines stay sharp in a frame that becomes odd', async () => {
   applyCompSettings(odd, { ...formOfComp(comp), width: 121, height: 33 }, comp)
   const image = await draw({ comp: odd, time: 0, assets: [lines] })
   expect([60, 61].map((x) => bytesAt(image, x, 16)[3])).toEqual([0, 255])
+})
+
+it('further surfaces of a solved film come where its scene is in the new frame', () => {
+  const film = centered('video', WALL, { assetId: 'film' })
+  const corner = inSpace(box(WALL, { size: { x: 9, y: 9 }, color: { r: 1, g: 0, b: 0, a: 1 } }), {})
+  corner.transform.position = staticProperty({ x: 90, y: 30, z: 0 })
+  if (film.props.type !== 'video') throw new TypeError(film.type)
+  const [x, y, z]: [Triple, Triple, Triple] = [
+    [1, 0, 0],
+    [0, 1, 0],
+    [0, 0, 1],
+  ]
+  const solve: CameraTrack = {
+    ...{ startFrame: 0, fps: 25, size: [180, 60], method: 'auto', methodUsed: 'typical', averageError: 0 },
+    ...{ frames: [], points: [] },
+    scene: { origin: [0, 0, 0], middle: [90, 30, 0], axes: [x, y, z], unit: 1, cameraId: camera.id },
+  }
+  film.props.video.tracking = { fps: 25, trackers: [], camera: solve }
+  const comp = scene(WALL.width, WALL.height, [camera, corner, film])
+  const upright = structuredClone(comp)
+  applyCompSettings(upright, { ...formOfComp(comp), width: 60, height: 180 }, comp)
+  const [, { transform }, { props }] = upright.layers as [Layer, Layer, Layer]
+  const { position } = transform
+  const middle = props.type === 'video' && props.video.tracking?.camera?.scene?.middle
+  expect(middle).toEqual([30, 90, 0])
+  expect(position.value).toEqual({ x: 30, y: 90, z: 0 })
 })

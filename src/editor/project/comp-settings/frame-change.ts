@@ -72,6 +72,9 @@ export function moveToFrame(comp: Composition, { from, to, crop }: FrameChange, 
     if (!parentId) changeValues(transform.position, mover(isCamera || adjustment ? centered : shift))
     if (isCamera) keepView(props.camera, crop ? fromMiddle : { x: 0, y: 0 }, ...widths)
     if (crop) shiftPointsFromMiddle(layer, fromMiddle)
+    // Further surfaces of a solved film are added where the first ones are now.
+    const solved = props.type === 'video' && props.video.tracking?.camera?.scene
+    if (solved) solved.middle = [solved.middle[0] + shift.x, solved.middle[1] + shift.y, solved.middle[2]]
   }
   if (camera && direction < 0) comp.layers = comp.layers.filter(({ id }) => id !== camera.id)
   if (shift.x === 0 && shift.y === 0) return

@@ -23,7 +23,7 @@ export interface CameraSceneSample {
   matrix: Affine2D
 }
 
-interface CameraSceneKey {
+export interface CameraSceneKey {
   time: number
   position: Vec3
   /** Degrees. */
@@ -174,7 +174,7 @@ export function computeCameraTrackScene(
     unit,
   }
   return {
-    keys: sceneKeys(placed, toScene, place, unit, middle),
+    keys: sceneKeys(placed, space, comp),
     axes: [rowOf(turnedBack(surface), 0), rowOf(turnedBack(surface), 1), rowOf(turnedBack(surface), 2)],
     ...surfaceInScene(space, origin),
     space,
@@ -182,11 +182,25 @@ export function computeCameraTrackScene(
   }
 }
 
+function toSceneSpace({ axes }: SceneSpace): Mat4 {
+  const [right, down, ahead] = axes.map(toVector)
+  return fromRows(right!, down!, ahead!)
+}
+
+/** How the camera of a scene moves along with its footage; empty where that isn't seen. */
+export function cameraKeysInScene(
+  track: CameraTrack,
+  space: SceneSpace,
+  samples: readonly CameraSceneSample[],
+  comp: Pick<Composition, 'width' | 'height'>,
+): CameraSceneKey[] {
+  return sceneKeys(placeSamples(track, samples) ?? [], space, comp)
+}
+
 /** A surface of a solve in the scene that is there already. */
 export function surfaceInScene(space: SceneSpace, { position, axes, size }: OriginPlane): SceneSurface {
   const [x, y, z] = axes.map(toVector)
-  const [right, down, ahead] = space.axes.map(toVector)
-  const toScene = fromRows(right!, down!, ahead!)
+  const toScene = toSceneSpace(space)
   const way = transformVector3(toScene, subtractVectors(toVector(position), toVector(space.origin)) as Vec3)
   return {
     origin: addVectors(scaleVector(way, space.unit), toVector(space.middle)) as Vec3,
@@ -195,7 +209,13 @@ export function surfaceInScene(space: SceneSpace, { position, axes, size }: Orig
   }
 }
 
-function sceneKeys(placed: readonly PlacedSample[], toScene: Mat4, place: Vec3, unit: number, middle: Vec3) {
+function sceneKeys(
+  placed: readonly PlacedSample[],
+  space: SceneSpace,
+  { width, height }: Pick<Composition, 'width' | 'height'>,
+): CameraSceneKey[] {
+  const toScene = toSceneSpace(space)
+  const [place, middle] = [toVector(space.origin), toVector(space.middle)]
   const keys: CameraSceneKey[] = []
   for (const { time, pose, scale, roll, matrix } of placed) {
     const view = multiplyMat4(multiplyMat4(roll, pose.rotation), turnedBack(toScene))
@@ -204,14 +224,14 @@ function sceneKeys(placed: readonly PlacedSample[], toScene: Mat4, place: Vec3, 
     const offset = transformVector3(toScene, subtractVectors(pose.center, place) as Vec3)
     keys.push({
       time,
-      position: addVectors(scaleVector(offset, unit), middle) as Vec3,
+      position: addVectors(scaleVector(offset, space.unit), middle) as Vec3,
       orientation: {
         x: nearestEquivalentAngle(angles.x, previous.x),
         y: nearestEquivalentAngle(angles.y, previous.y),
         z: nearestEquivalentAngle(angles.z, previous.z),
       },
       zoom: scale * pose.focal,
-      lensShift: { x: matrix[4] - middle.x, y: matrix[5] - middle.y },
+      lensShift: { x: matrix[4] - width / 2, y: matrix[5] - height / 2 },
     })
   }
   return keys

@@ -103,8 +103,8 @@ export interface CameraTrack extends FrameCount {
   frames: SolvedCameraFrame[]
   points: SolvedTrackPoint[]
   origin?: OriginPlane
-  /** Holds as long as the composition has that camera. */
-  scene?: SceneSpace & { cameraId: string }
+  /** Holds as long as the composition has that camera. `shown` is made of what its keyframes were made from. */
+  scene?: SceneSpace & { cameraId: string; shown?: number }
 }
 
 /** Point trackers or a camera solve of a video layer, never both. */

@@ -14,6 +14,7 @@ interface BuildSceneButtonProps {
 
 function messageOf(result: CameraSceneResult): string {
   if (!result.ok) return result.error
+  if (result.follows) return 'The camera follows the footage as it is now. Added a square on the origin surface.'
   if (result.joins) return 'Added a square on the origin surface to the scene.'
   return result.warning ?? 'Added a 3D camera and a square on the origin surface.'
 }

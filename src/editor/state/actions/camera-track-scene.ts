@@ -6,10 +6,14 @@ import { composeLayerMatrix2D } from '../../../document/layers/layer-matrices.ts
 import { setLayer3D } from '../../../document/layers/three-d-values.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
+import type { AnimatedProperty } from '../../../document/records/property-types.ts'
 import { anySolo } from '../../../document/records/solo-and-lock.ts'
 import { isCameraLayer } from '../../../document/records/three-d-switch.ts'
 import type { CameraTrack } from '../../../document/records/tracking-types.ts'
+import type { PropertyValue } from '../../../document/records/value-types.ts'
 import {
+  cameraKeysInScene,
+  type CameraSceneKey,
   type CameraSceneSample,
   type CameraTrackScene,
   computeCameraTrackScene,
@@ -23,8 +27,13 @@ import { uniqueName } from '../names.ts'
 import { keyedProperty } from '../properties/sampled-property.ts'
 import { getState } from '../store-state.ts'
 
-/** `joins` tells that the surface was added to the scene that was there. */
-export type CameraSceneResult = { ok: true; warning?: string; joins?: true } | { ok: false; error: string }
+/**
+ * `joins` tells that the surface was added to the scene that was there, and `follows` that its camera was brought back
+ * to the footage, which had been retimed or moved.
+ */
+export type CameraSceneResult =
+  | { ok: true; warning?: string; joins?: true; follows?: true }
+  | { ok: false; error: string }
 
 interface CameraTrackSceneActions {
   /** Adds a camera that moves like the one that filmed the footage, and a square on the chosen surface. */
@@ -46,24 +55,48 @@ function sceneSamples(comp: Composition, layer: Layer, solve: CameraTrack): Came
   })
 }
 
+/** Another number as soon as the footage is shown at other times or in another place. */
+function markOf(samples: readonly CameraSceneSample[]): number {
+  const values = samples.flatMap(({ time, sourceFrame, matrix }) => [time, sourceFrame, ...matrix])
+  return values.reduce((mark, value) => (31 * mark + Math.round(1000 * value)) % 2 ** 45, 0)
+}
+
 function isSteady(values: readonly number[]): boolean {
   return Math.max(...values) - Math.min(...values) < 0.001
 }
 
+/** Puts keyframes in the place of those that lie between them: another piece of the film may have its own. */
+function follow<Value extends PropertyValue>(
+  property: AnimatedProperty<Value>,
+  keys: readonly CameraSceneKey[],
+  read: (key: CameraSceneKey) => Value,
+  isStill = false,
+) {
+  const { value, keyframes } = keyedProperty(keys, read)
+  const [start, end] = [keys[0]!.time - 1e-6, keys.at(-1)!.time + 1e-6]
+  const others = property.keyframes.filter(({ time }) => time < start || time > end)
+  const isPlain = isStill && others.length === 0
+  property.value = value
+  property.keyframes = isPlain ? [] : [...others, ...keyframes].toSorted((one, other) => one.time - other.time)
+}
+
+/** Changes the camera in place. */
+function moveAlong({ transform, props }: Layer, keys: readonly CameraSceneKey[]) {
+  if (props.type !== 'camera') return
+  const { camera } = props
+  follow(transform.position, keys, ({ position }) => position)
+  follow((transform.orientation ??= staticProperty({ x: 0, y: 0, z: 0 })), keys, ({ orientation }) => orientation)
+  follow(camera.zoom, keys, ({ zoom }) => zoom, isSteady(keys.map(({ zoom }) => zoom)))
+  const [xs, ys] = [keys.map(({ lensShift }) => lensShift.x), keys.map(({ lensShift }) => lensShift.y)]
+  if (!camera.lensShift && isSteady([0, ...xs]) && isSteady([0, ...ys])) return
+  camera.lensShift ??= staticProperty({ x: 0, y: 0 })
+  follow(camera.lensShift, keys, ({ lensShift }) => lensShift, isSteady(xs) && isSteady(ys))
+}
+
 function sceneCamera(comp: Composition, { keys, origin }: CameraTrackScene, name: string): Layer {
   const camera = createLayer('camera', comp, { name })
-  camera.transform.position = keyedProperty(keys, ({ position }) => position)
-  camera.transform.orientation = keyedProperty(keys, ({ orientation }) => orientation)
+  moveAlong(camera, keys)
   if (camera.props.type !== 'camera') return camera
-  const zooms = keys.map(({ zoom }) => zoom)
-  camera.props.camera.zoom = isSteady(zooms) ? staticProperty(zooms[0]!) : keyedProperty(keys, ({ zoom }) => zoom)
-  const [xs, ys] = [keys.map(({ lensShift }) => lensShift.x), keys.map(({ lensShift }) => lensShift.y)]
-  if (!isSteady([0, ...xs]) || !isSteady([0, ...ys])) {
-    const isStill = isSteady(xs) && isSteady(ys)
-    camera.props.camera.lensShift = isStill
-      ? staticProperty(keys[0]!.lensShift)
-      : keyedProperty(keys, ({ lensShift }) => lensShift)
-  }
   camera.props.camera.focusDistance = staticProperty(vectorLength(subtractVectors(origin, keys[0]!.position)))
   return camera
 }
@@ -81,8 +114,13 @@ interface NewScene {
   comp: Composition
   layer: Layer
   surface: SceneSurface
+  /** Of how the footage is shown. */
+  mark: number
   /** Null when the surface joins the scene that is there. */
   scene: CameraTrackScene | null
+  /** The camera that is there, and its new way when the footage is no longer shown as it was. */
+  oldCamera?: Layer
+  newKeys?: CameraSceneKey[]
 }
 
 function computeScene(layerId: string): NewScene | string {
@@ -93,18 +131,24 @@ function computeScene(layerId: string): NewScene | string {
   if (!isCameraSolveUsable(solve)) return 'This footage has no usable 3D camera solve.'
   if (!solve.origin) return 'Set an origin in the 3D Camera Tracker first.'
   const camera = comp.layers.find(isCameraLayer)
+  const samples = sceneSamples(comp, layer, solve)
+  const mark = markOf(samples)
   if (camera && solve.scene?.cameraId === camera.id) {
-    return { comp, layer, surface: surfaceInScene(solve.scene, solve.origin), scene: null }
+    const surface = surfaceInScene(solve.scene, solve.origin)
+    const hasChanged = solve.scene.shown !== undefined && solve.scene.shown !== mark
+    const newKeys = hasChanged ? cameraKeysInScene(solve, solve.scene, samples, comp) : []
+    if (newKeys.length > 0 && camera.locked) return 'Unlock the camera, so that it can follow the footage as it is now.'
+    return { comp, layer, surface, mark, scene: null, oldCamera: camera, newKeys }
   }
   if (camera) return 'This composition already has a camera. Remove it to add the one of the footage.'
-  const scene = computeCameraTrackScene(solve, solve.origin, sceneSamples(comp, layer, solve), comp)
-  return typeof scene === 'string' ? scene : { comp, layer, surface: scene, scene }
+  const scene = computeCameraTrackScene(solve, solve.origin, samples, comp)
+  return typeof scene === 'string' ? scene : { comp, layer, surface: scene, mark, scene }
 }
 
 function buildCameraTrackScene(layerId: string): CameraSceneResult {
   const computed = computeScene(layerId)
   if (typeof computed === 'string') return { ok: false, error: computed }
-  const { comp, layer, surface, scene } = computed
+  const { comp, layer, surface, mark, scene, oldCamera, newKeys = [] } = computed
   const names = comp.layers.map(({ name }) => name)
   const camera = scene ? sceneCamera(comp, scene, uniqueName('3D Tracker Camera', names)) : null
   const square = sceneSquare(comp, surface, uniqueName('Track Square', camera ? [...names, camera.name] : names))
@@ -113,13 +157,20 @@ function buildCameraTrackScene(layerId: string): CameraSceneResult {
   changeDocument((draft) => {
     const layers = getActiveComp(draft.project)!.layers
     const { props } = layers[comp.layers.indexOf(layer)]!
-    if (scene && camera && props.type === 'video')
-      props.video.tracking!.camera!.scene = { ...scene.space, cameraId: camera.id }
+    const solve = props.type === 'video' ? props.video.tracking!.camera! : null
+    if (solve && scene && camera) solve.scene = { ...scene.space, cameraId: camera.id, shown: mark }
+    if (solve?.scene && oldCamera && newKeys.length > 0) {
+      const following = layers[comp.layers.indexOf(oldCamera)]!
+      moveAlong(following, newKeys)
+      following.inPoint = Math.min(following.inPoint, inPoint)
+      following.outPoint = Math.max(following.outPoint, outPoint)
+      solve.scene.shown = mark
+    }
     const added = camera ? [camera, square] : [square]
     layers.splice(comp.layers.indexOf(layer), 0, ...added.map((each) => ({ ...each, ...shared })))
     draft.selectedLayerIds = [square.id]
   })
-  if (!scene) return { ok: true, joins: true }
+  if (!scene) return { ok: true, joins: true, ...(newKeys.length > 0 && { follows: true }) }
   if (scene.maxDrift <= 1) return { ok: true }
   return { ok: true, warning: 'The footage is scaled unevenly, so the scene drifts from it away from its middle.' }
 }

@@ -194,6 +194,26 @@ it('adds further surfaces to the scene of a solve, where they are seen as the fi
   expect(actions.buildCameraTrackScene('video')).toMatchObject({ ok: false })
 })
 
+it('brings the camera back to footage that was retimed and moved, where the surfaces are still seen', () => {
+  actions.setCameraTrack('video', solve())
+  actions.buildCameraTrackScene('video')
+  const first = layerNamed('Track Square')
+  actions.toggleTimeRemap(['video'])
+  actions.setPropertyValue('video', 'transform.position', { x: 420, y: 260 })
+  actions.updateLayer('video', ({ props }) => {
+    const end = props.type === 'video' && props.video.timeRemap!.keyframes.at(-1)!
+    if (end) end.value = end.time / 2
+  })
+  expect(actions.buildCameraTrackScene('video')).toEqual({ ok: true, joins: true, follows: true })
+  for (let index = 0; index < 9; index++) expectSeenAt(first, [0.2, 0.1, 2], index / 25, Math.floor(index / 2))
+  // What was changed by hand stays when another surface is added to a film that is where it was.
+  const camera = activeComp().layers.find(({ type }) => type === 'camera')!
+  actions.setPropertyValue(camera.id, 'transform.position', { x: 1, y: 2, z: 3 })
+  const moved = activeComp().layers.find(({ id }) => id === camera.id)
+  expect(actions.buildCameraTrackScene('video')).toEqual({ ok: true, joins: true })
+  expect(activeComp().layers.find(({ id }) => id === camera.id)).toEqual(moved)
+})
+
 it('says when uneven scaling keeps the scene from following', () => {
   actions.setCameraTrack('video', solve())
   actions.setPropertyValue('video', 'transform.scale', { x: 200, y: 240 })

@@ -230,7 +230,11 @@ describe('who has the keys', () => {
     actions.setPlaying(true)
     const taken = ['NumpadMultiply', 'Home', 'b'].map((key) => press(key))
     expect([taken, state().currentTime]).toEqual([[true, false, false], 2])
-    expect(activeComp().markers).toMatchObject([{ time: 2 }])
+    // The key is still held.
+    actions.setTime(3)
+    const held = { code: 'NumpadMultiply', repeat: true, bubbles: true }
+    document.body.dispatchEvent(new KeyboardEvent('keydown', held))
+    expect(activeComp().markers?.map(({ time }) => time)).toEqual([2])
     actions.setPlaying(false)
   })
 

@@ -33,7 +33,9 @@ const keyframeTimes = () => selectedOrAllLayers().flatMap(listLayerKeyframeTimes
 const markerTimes = () =>
   [activeComp(), ...selectedOrAllLayers()].flatMap((owner) => owner?.markers?.map(({ time }) => time) ?? [])
 
-const addMarkers = (isForComp: boolean) => () => {
+const addMarkers = (isForComp: boolean) => (event: KeyboardEvent) => {
+  // Held while the film plays, the key would mark every frame.
+  if (event.repeat) return
   const { addMarker } = actions()
   const owners = isForComp ? [] : unlockedSelectedIds()
   const comp = activeComp()

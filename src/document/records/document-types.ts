@@ -55,6 +55,8 @@ export interface Asset {
   name: string
   type: 'image' | 'video' | 'audio'
   importKey?: string
+  /** Bytes of the file that the other members tell of, when it was exchanged on the disk after the import. */
+  readSize?: number
   /** Where this page or worker reads the bytes; set while the editor runs, never saved. */
   objectUrl?: string
   width?: number

@@ -382,17 +382,25 @@ describe('the project panel', () => {
 
   it('knows the size of a picture that was exchanged while the project was closed', async () => {
     const [before, after] = [await png('guest.png', 4), await png('guest.png', 400)]
+    let onDisk = before
     globalThis.quorvel = createFakeDesktopBridge({
-      openMediaFile: async () => after,
+      openMediaFile: async () => onDisk,
       getPathForFile: () => '/pictures/guest.png',
     }).bridge
     await importFiles([before])
     const endRefreshing = keepMediaFresh()
-    // As it's found when the project is opened.
-    const opened = structuredClone(store().project)
-    linkAssetMedia(opened.assets[0]!.id, after)
-    installProject(opened, null)
-    await expect.poll(() => store().project.assets[0]).toMatchObject({ width: 400 })
+    // The last time the first version is back.
+    for (const [file, width] of [
+      [after, 400],
+      [before, 4],
+    ] as const) {
+      onDisk = file
+      // As it's found when the project is opened.
+      const opened = structuredClone(store().project)
+      linkAssetMedia(opened.assets[0]!.id, file)
+      installProject(opened, null)
+      await expect.poll(() => store().project.assets[0]).toMatchObject({ width })
+    }
     endRefreshing()
     globalThis.quorvel = undefined
   })

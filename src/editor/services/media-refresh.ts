@@ -134,8 +134,8 @@ async function refreshAsset(asset: Asset) {
   const isBack = outOfReach.delete(asset.id)
   const fitting = withoutCuttingClips(asset, change)
   const update = ({ project }: EditorStoreState) => writeMediaChange(project, asset.id, fitting)
-  const { objectUrl: _url, ...facts } = fitting
-  // A new address isn't saved, and makes no saved project a changed one.
+  const { objectUrl: _url, readSize: _size, ...facts } = fitting
+  // A new address isn't saved, and makes no saved project a changed one. Nor does a file that tells the same.
   if (hasFacts(asset, facts)) editorStore.setState(update)
   else changeDocumentWithoutUndo(update)
   const length = fitting === change ? '' : ' It is now shorter than what layers show of it; they stay as they are.'
@@ -147,7 +147,8 @@ async function refreshAsset(asset: Asset) {
 async function isAsRecorded(asset: Asset): Promise<boolean> {
   const [, importedSize] = /^file:(\d+):/.exec(asset.importKey ?? '') ?? []
   const media = await readAssetMedia(asset.id)
-  if (!media || importedSize === undefined || media.size === Number(importedSize) || compared.has(media)) return true
+  if (!media || importedSize === undefined || compared.has(media)) return true
+  if (media.size === (asset.readSize ?? Number(importedSize))) return true
   compared.add(media)
   const facts = await readFactsFromDisk(asset).catch(() => null)
   return hasFacts(asset, facts ?? {})

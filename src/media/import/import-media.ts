@@ -79,7 +79,7 @@ export async function replaceAssetWithSequence(
 export async function rereadAssetMedia(asset: Asset): Promise<AssetMediaChange | null> {
   const media = await readFromDisk(asset)
   if (media?.record.type !== asset.type) return null
-  const facts = withoutUndefined(media.record)
+  const facts = { ...withoutUndefined(media.record), readSize: media.blob.size }
   refreshLinkedMedia(asset.id, media.blob, facts)
   return { ...facts, objectUrl: (await getAssetObjectUrl(asset.id)) ?? undefined }
 }
@@ -114,7 +114,7 @@ async function replaceMedia(asset: Asset, { blob, record }: ReadMedia, importKey
   await replaceStoredMedia(asset, blob, importKey, isOnDisk(record))
   const objectUrl = (await getAssetObjectUrl(asset.id)) ?? undefined
   const cleared = { fps: undefined, hdr: undefined, sequence: undefined, filePath: undefined, duration: undefined }
-  return { ...cleared, vector: undefined, ...record, importKey, objectUrl }
+  return { ...cleared, vector: undefined, readSize: undefined, ...record, importKey, objectUrl }
 }
 
 /** Then the project remembers the place, and the media need not be copied. */

@@ -16,7 +16,14 @@ export interface InvalidatedCache {
 }
 
 /** Members that no picture depends on. */
-const UNSEEN_ASSET_MEMBERS: readonly (keyof Asset)[] = ['name', 'folderId', 'labelColor', 'importKey', 'filePath']
+const UNSEEN_ASSET_MEMBERS: readonly (keyof Asset)[] = [
+  'name',
+  'folderId',
+  'labelColor',
+  'importKey',
+  'readSize',
+  'filePath',
+]
 const UNSEEN_COMP_MEMBERS: readonly (keyof Composition)[] = ['layers', 'markers', 'folderId', 'labelColor']
 
 function differs<Value extends object>(a: Value, b: Value, except: readonly (keyof Value)[]): boolean {

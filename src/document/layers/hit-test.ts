@@ -34,6 +34,10 @@ export function hitTestLayers(
   return topmostLayerAt(comp, project, point, t, canBeHit)
 }
 
+/** Grades, and hidden layers that only cut others. Cut letters are seen themselves: a photo in a title has their shape. */
+export const isSeenThrough = ({ adjustment, visible, type }: Layer) =>
+  adjustment === true || (!visible && type !== 'text')
+
 /** What covers all other layers that are meant, as the picture shows them. */
 export function topmostLayerAt(
   comp: Composition,

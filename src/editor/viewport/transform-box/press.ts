@@ -1,4 +1,4 @@
-import { hitTestLayers } from '../../../document/layers/hit-test.ts'
+import { hitTestLayers, isSeenThrough } from '../../../document/layers/hit-test.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { isLayerLockedInComp } from '../../../document/records/solo-and-lock.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
@@ -21,20 +21,20 @@ interface BoxPress {
 }
 
 /**
- * The topmost layer under the pointer; only a selected one while others can't be selected in the picture. A grade that
- * isn't selected leaves the pointer to what is seen through it.
+ * The topmost layer under the pointer; only a selected one while others can't be selected in the picture. A grade or a
+ * stencil that isn't selected leaves the pointer to what is seen through it.
  */
 export function layerUnder(scene: DragScene, point: Vec2): Layer | null {
   const { comp, project, time } = scene
   const { directCanvasSelection, selectedLayerIds } = editorStore.getState()
   const top = hitTestLayers(comp, project, point, time, directCanvasSelection ? undefined : selectedLayerIds)
-  return top?.adjustment && !selectedLayerIds.includes(top.id) ? layerBelowGrades(scene, top, point) : top
+  return top && isSeenThrough(top) && !selectedLayerIds.includes(top.id) ? layerSeenThrough(scene, top, point) : top
 }
 
-/** The grade itself where nothing lies below it. */
-function layerBelowGrades({ comp, project, time }: DragScene, grade: Layer, point: Vec2): Layer {
-  const others = comp.layers.filter(({ adjustment }) => !adjustment).map(({ id }) => id)
-  return hitTestLayers(comp, project, point, time, others) ?? grade
+/** The layer itself where nothing lies below it. */
+function layerSeenThrough({ comp, project, time }: DragScene, layer: Layer, point: Vec2): Layer {
+  const seen = comp.layers.filter((other) => !isSeenThrough(other)).map(({ id }) => id)
+  return hitTestLayers(comp, project, point, time, seen) ?? layer
 }
 
 /** The selected layers' boxes, as far as they can be changed. */
@@ -70,7 +70,7 @@ export function pressWithSelectTool(scene: DragScene, press: BoxPress): PressAns
   }
   const hit = layerUnder(scene, point)
   if (!hit) return directCanvasSelection ? createMarqueeDrag(scene, point, shiftKey) : null
-  const seen = hit.adjustment && directCanvasSelection ? layerBelowGrades(scene, hit, point) : hit
+  const seen = hit.adjustment && directCanvasSelection ? layerSeenThrough(scene, hit, point) : hit
   if (press.isDoubleClick && openContent(scene, seen, point)) return 'taken'
   const isSelected = selectedLayerIds.includes(hit.id)
   if (shiftKey) selectLayers([hit.id], 'toggle')

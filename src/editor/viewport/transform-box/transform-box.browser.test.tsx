@@ -100,6 +100,25 @@ describe('selecting in the picture', () => {
     }
   })
 
+  it('reaches through a hidden stencil, unless that is selected, but takes the letters that a photo fills', async () => {
+    const large = { shapeSize: { x: 1000, y: 1000 } }
+    const stencil = testLayer('shape', 'stencil', { visible: false }, large)
+    open(stencil, testLayer('text', 'title', { matteLayerId: 'stencil' }), square('photo', 200, 200))
+    await drag({ x: 200, y: 200 }, [{ x: 240, y: 200 }])
+    expect([selected(), valueOf('photo', 'position')]).toEqual([['photo'], { x: 240, y: 200 }])
+    await mouse.click(at(500, 500))
+    expect(selected()).toEqual(['title'])
+    actions.selectLayers(['stencil'])
+    await mouse.click(at(500, 500))
+    expect(selected()).toEqual(['stencil'])
+    open(
+      testLayer('text', 'letters', { visible: false }),
+      testLayer('shape', 'photo', { matteLayerId: 'letters' }, large),
+    )
+    await mouse.click(at(500, 500))
+    expect(selected()).toEqual(['letters'])
+  })
+
   it('takes all that a rectangle touches', async () => {
     await drag({ x: 20, y: 950 }, [{ x: 120, y: 120 }])
     expect(selected()).toEqual(['a'])

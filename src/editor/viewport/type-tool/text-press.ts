@@ -1,5 +1,5 @@
 import { interpolateKeyframes } from '../../../document/evaluation/keyframe-interpolation.ts'
-import { hitTestLayers } from '../../../document/layers/hit-test.ts'
+import { hitTestLayers, isSeenThrough } from '../../../document/layers/hit-test.ts'
 import { staticProperty } from '../../../document/layers/layer-factory.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
@@ -14,11 +14,11 @@ import { fitFontSizeToBox } from './fit-font-size.ts'
 
 const store = () => editorStore.getState()
 
-/** The topmost layer that is seen there, but the edited text first: a text is also clicked through a null or a grade. */
+/** The topmost layer that is seen there, but the edited text first: a null, a grade and a stencil are clicked through. */
 function layerUnder({ comp, project, time }: DragScene, point: Vec2): Layer | null {
   const { textEditLayerId } = store()
   const edited = textEditLayerId ? hitTestLayers(comp, project, point, time, [textEditLayerId]) : null
-  const seen = comp.layers.filter(({ isNull, adjustment }) => !isNull && !adjustment)
+  const seen = comp.layers.filter((layer) => !layer.isNull && !isSeenThrough(layer))
   return edited ?? hitTestLayers(comp, project, point, time, new Set(seen.map(({ id }) => id)))
 }
 

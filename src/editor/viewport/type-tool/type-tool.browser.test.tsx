@@ -107,7 +107,8 @@ describe('editing in the picture', () => {
   it('puts the caret where it is clicked, and selects by characters, words and all', async () => {
     const handle = testLayer('shape', 'handle', { isNull: true })
     const grade = testLayer('shape', 'grade', { adjustment: true })
-    open(grade, handle, boxText('hello world\nagain'))
+    const stencil = testLayer('shape', 'stencil', { visible: false })
+    open(grade, handle, stencil, { ...boxText('hello world\nagain'), matteLayerId: 'stencil' })
     await click({ x: 305, y: 400 })
     expect([editorStore.getState().textEditLayerId, selection()]).toEqual(['title', [0, 0]])
     await click({ x: 690, y: 400 })

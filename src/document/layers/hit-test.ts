@@ -34,7 +34,7 @@ export function hitTestLayers(
   return topmostLayerAt(comp, project, point, t, canBeHit)
 }
 
-/** Grades, and hidden layers that only cut others. Cut letters are seen themselves: a photo in a title has their shape. */
+/** Grades, and hidden layers that only cut others; but not letters, which are seen in what they cut. */
 export const isSeenThrough = ({ adjustment, visible, type }: Layer) =>
   adjustment === true || (!visible && type !== 'text')
 

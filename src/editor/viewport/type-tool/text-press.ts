@@ -14,7 +14,7 @@ import { fitFontSizeToBox } from './fit-font-size.ts'
 
 const store = () => editorStore.getState()
 
-/** The topmost layer that is seen there, but the edited text first: a null, a grade and a stencil are clicked through. */
+/** The topmost layer that is seen there, but the edited text first: nulls, grades and stencils are clicked through. */
 function layerUnder({ comp, project, time }: DragScene, point: Vec2): Layer | null {
   const { textEditLayerId } = store()
   const edited = textEditLayerId ? hitTestLayers(comp, project, point, time, [textEditLayerId]) : null

@@ -48,4 +48,7 @@ it('keeps a row alive in which a name is typed, and shows one that is to be rena
   store().startRename('layer', ids[50]!)
   await vi.waitFor(() => expect(nameOf(ids[50]!).querySelector('input')).toBe(document.activeElement))
   expect(layerOf(ids[0]!).name).toBe('0')
+  store().selectLayers([ids[2]!, ids[3]!])
+  store().startRename('layer', ids[2]!)
+  await vi.waitFor(() => expect(nameOf(ids[2]!).querySelector('input')).toBe(document.activeElement))
 })

@@ -12,7 +12,7 @@ import { classNames } from '../../kit/class-names.ts'
 import { OnScreenContext, useStoreWhenOnScreen } from '../../kit/on-screen.ts'
 import { useEditor } from '../../kit/use-editor.ts'
 import { findActiveLayer } from '../../state/document-lookups.ts'
-import { editorStore } from '../../state/editor-store.ts'
+import { editorStore, type EditorState } from '../../state/editor-store.ts'
 import { LAYER_ROW } from '../element-markers.ts'
 import type { CulledLayerRowProps } from '../layer-row-types.ts'
 import { createRowMeasure } from './layer-row-height.ts'
@@ -73,12 +73,17 @@ function useRelease(isPressed: boolean, onRelease: () => void) {
   }, [isPressed])
 }
 
+/** Whether the layer's row gets the field in which a name is typed, for it alone or for several layers together. */
+function isToBeNamed({ renameRequestLayerId, batchRename }: EditorState, layerId: string): boolean {
+  return renameRequestLayerId === layerId || (batchRename?.kind === 'layer' && batchRename.ids[0] === layerId)
+}
+
 /** A layer whose name is to be typed comes into view. */
 function useRenameReveal(rowRef: RefObject<HTMLElement | null>, isCulled: boolean, layerId: string) {
   useEffect(() => {
     if (!isCulled) return
-    return editorStore.subscribe(({ renameRequestLayerId }, before) => {
-      const isNew = renameRequestLayerId === layerId && before.renameRequestLayerId !== layerId
+    return editorStore.subscribe((state, before) => {
+      const isNew = isToBeNamed(state, layerId) && !isToBeNamed(before, layerId)
       if (isNew) rowRef.current?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
     })
   }, [isCulled, layerId, rowRef])

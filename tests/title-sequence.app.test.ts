@@ -79,8 +79,7 @@ it('makes a title sequence by hand, saves it, opens it again and renders it', as
   await page.getByRole('tab', { name: 'Rectangle' }).click()
   await named('Enable animation for Position').click()
   for (let step = 0; step < FPS; step++) await page.keyboard.press('PageDown')
-  // Beside its middle, where the first keyframe would take the press.
-  await drag([0.35, 0.5], [0.35, 0.2])
+  await drag([0.5, 0.5], [0.5, 0.2])
   await page.keyboard.press('p')
 
   // The title, with an effect.

@@ -127,11 +127,20 @@ describe('keyframes in the picture', () => {
     expect(keys('copy')).toEqual(copy.transform.position.keyframes)
   })
 
-  it('take the press where the layer rests after the last of them', async () => {
-    open(moving('a', LINE))
+  it('leave the press to a layer that rests there, unless they are selected', async () => {
+    const guest = moving('b', [
+      [0, { x: 600, y: 200 }],
+      [1, { x: 600, y: 800 }],
+    ])
+    open(moving('a', LINE), guest)
     actions.setTime(3)
+    const before = [values(), values('b')]
+    await compMouse.drag({ x: 603, y: 203 }, { x: 700, y: 300 })
+    expect([values(), values('b')]).toEqual(before)
+    await compMouse.click({ x: 600, y: 200 }, 'Shift')
     await compMouse.drag({ x: 600, y: 200 }, { x: 700, y: 300 })
-    expect([values()[1], selected()]).toEqual([near(700, 300), ['a1']])
+    expect(selected()).toHaveLength(1)
+    expect([values(), values('b')].flat()).toContainEqual(near(700, 300))
   })
 
   it('add nothing to the page however many they are, and the nearest takes the press', async () => {

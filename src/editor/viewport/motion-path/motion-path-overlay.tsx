@@ -9,7 +9,6 @@ import { matchesShortcut } from '../../commands/shortcuts.ts'
 import type { KeyframeRef } from '../../state/editor-store-types.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { LabelColorOverrides, layerLabelColor } from '../../state/label-colors.ts'
-import { KEY_TIME_TOLERANCE } from '../../state/properties/property-access.ts'
 import { getSelectionScope, isGraphKeyframeScope, setSelectionScope } from '../../state/selection-scope.ts'
 import { OverlayDrawing } from '../overlay-drawing.tsx'
 import { compPointOf, consumePress } from '../overlay-geometry.ts'
@@ -28,7 +27,7 @@ import {
   type SpaceFor,
 } from './path-entries.ts'
 import { PathGeometries, type ShownPath } from './path-geometry.ts'
-import { nearestOnPaths, type PathHit } from './path-hits.ts'
+import { isLayerAsNear, nearestOnPaths, type PathHit } from './path-hits.ts'
 import { useShownScene } from './use-shown-scene.ts'
 
 interface MotionPathProps extends Pick<OverlayProps, 'scale' | 'suspended' | 'compWidth' | 'compHeight'> {
@@ -141,12 +140,13 @@ interface HitCircleProps {
 /** Takes the presses for whatever is nearest to the pointer; all others go to what lies below. */
 function HitCircle({ paths, selection, surfaceRef, scale, time, press }: HitCircleProps) {
   const { offset, isKeyHeld } = useRestingPointer(surfaceRef)
-  const hit =
-    offset && nearestOnPaths(paths, selection, { x: offset.x / scale, y: offset.y / scale }, HIT_RADIUS / scale)
+  const point = offset && { x: offset.x / scale, y: offset.y / scale }
+  const hit = point && nearestOnPaths(paths, selection, point, HIT_RADIUS / scale)
   if (!hit) return null
-  // Moving the layer moves its key at the playhead, and snaps too; unless the press is clearly meant for the keyframe.
-  const isLayersOwn = !isKeyHeld && !hit.isSelected && Math.abs(hit.key.time - time) <= KEY_TIME_TOLERANCE
-  if (isLayersOwn) return null
+  // Who drags a layer by its middle moves it at the playhead, and not the keyframe that it has rested at since; unless
+  // the press is clearly meant for that.
+  const isForKey = isKeyHeld || hit.isSelected
+  if (!isForKey && isLayerAsNear(paths, hit, point, time, scale)) return null
   return (
     <circle
       cx={hit.at.x}

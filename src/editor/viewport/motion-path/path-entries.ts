@@ -1,3 +1,4 @@
+import { interpolateKeyframes } from '../../../document/evaluation/keyframe-interpolation.ts'
 import { applyAffine2D, applyAffineLinear2D, invertAffine2D } from '../../../document/geometry/affine-2d.ts'
 import { isLayerActiveAt } from '../../../document/geometry/draw-rules.ts'
 import { addVectors } from '../../../document/geometry/vectors.ts'
@@ -84,6 +85,11 @@ function spaceOf(comp: Composition, layer: Layer, time: number, spaceFor?: Space
 /** Null behind the camera. */
 export function toPicture({ parent, frame }: PathSpace, value: Vector): Vec2 | null {
   return frame ? projectValuePoint(frame, value) : applyAffine2D(parent, value)
+}
+
+/** Where the keyframes of a layer have it at the time. */
+export function placeOfLayer({ layer, space }: PathEntry, time: number): Vec2 | null {
+  return toPicture(space, interpolateKeyframes(layer.transform.position, time) as Vector)
 }
 
 /** The position after it was dragged over the picture, at the depth that it had; null where it can't go. */

@@ -1,6 +1,6 @@
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import type { KeyframeRef } from '../../state/editor-store-types.ts'
-import { type PathPoint, selectedKeyIds } from './path-entries.ts'
+import { type PathPoint, placeOfLayer, selectedKeyIds } from './path-entries.ts'
 import type { ShownPath, TangentSide } from './path-geometry.ts'
 
 /** A keyframe, or the end of one of its handles. */
@@ -42,4 +42,22 @@ export function nearestOnPaths(
     })
   }
   return nearest
+}
+
+/** In screen pixels, what rounding may put between a layer and the keyframe that it rests at. */
+const SAME_PLACE = 0.5
+
+/** Whether one of the layers itself stands as near to the point as the keyframe does, as where it rests between moves. */
+export function isLayerAsNear(
+  paths: readonly ShownPath[],
+  { at }: PathHit,
+  point: Vec2,
+  time: number,
+  scale: number,
+): boolean {
+  const distance = Math.hypot(at.x - point.x, at.y - point.y) + SAME_PLACE / scale
+  return paths.some(({ entry }) => {
+    const place = placeOfLayer(entry, time)
+    return place !== null && Math.hypot(place.x - point.x, place.y - point.y) <= distance
+  })
 }

@@ -204,7 +204,7 @@ export const FORMULA_FUNCTION_DOCS: ReadonlyMap<string, FormulaRefEntry> = new M
     'wiggle',
     'wiggle(frequency?: number = 1, amplitude?: number = 0, octaves?: number = 1, ampMult?: number = 0.5, t?: number = time)',
     'number | number[]',
-    'Smooth noise added to the incoming value. Octaves round and clamp to 1..8. Each dimension is seeded; color alpha is unchanged. Copies of a layer move alike; wiggle(2, 50, 1, 0.5, time + index * 10) sets them apart. Also thisProperty.wiggle(...) or ref.wiggle(...).',
+    'Smooth noise added to the incoming value. Octaves round and clamp to 1..8. Each dimension is seeded; color alpha is unchanged. Copies of a layer move alike; wiggle(2, 50, 1, 0.5, time + index * 10) sets them apart. Also thisProperty.wiggle(...), or ref.wiggle(...), which moves each copy in a way of its own.',
     'wiggle(2, 20)',
   ),
   row(

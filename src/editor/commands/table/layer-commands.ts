@@ -15,6 +15,7 @@ import {
   MoveVertical,
   PenTool,
 } from 'lucide-react'
+import { frameTimeEpsilon } from '../../../document/evaluation/frame-index.ts'
 import { createHistoryGesture } from '../../kit/history-gesture.ts'
 import { getPropertyAtPath } from '../../state/properties/property-access.ts'
 import { getSelectionScope } from '../../state/selection-scope.ts'
@@ -42,13 +43,15 @@ const reveal = (path: string) => () => {
   return animated.length > 0
 }
 
+/** To the first or last frame that shows any of the layers. Sounds and films of other rates begin and end between frames. */
 const jumpToLayerEdge = (isStart: boolean) => () => {
   const layers = selectedLayers()
   const comp = activeComp()
   if (!comp || !layers.length) return
+  const frameFrom = (time: number) => Math.ceil((time - frameTimeEpsilon(1 / comp.fps)) * comp.fps)
   const start = Math.min(...layers.map(({ inPoint }) => inPoint))
   const end = Math.max(...layers.map(({ outPoint }) => outPoint))
-  actions().setTime(isStart ? start : end - 1 / comp.fps)
+  actions().setTime((isStart ? frameFrom(start) : frameFrom(end) - 1) / comp.fps)
 }
 
 /** All steps of a held arrow key are one undo step. */

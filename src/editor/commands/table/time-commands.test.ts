@@ -1,11 +1,12 @@
 import { expect, it } from 'vitest'
 import { editorStore } from '../../state/editor-store.ts'
-import { actions, activeComp, openTestComp } from '../../state/testing/test-store.ts'
+import { actions, activeComp, openTestComp, testLayer } from '../../state/testing/test-store.ts'
 import type { CommandRecord } from './command-record.ts'
+import { LAYER_COMMANDS } from './layer-commands.ts'
 import { MARKER_COMMANDS, PLAYBACK_COMMANDS } from './time-commands.ts'
 
 function press(id: string) {
-  const commands: readonly CommandRecord[] = [...PLAYBACK_COMMANDS, ...MARKER_COMMANDS]
+  const commands: readonly CommandRecord[] = [...PLAYBACK_COMMANDS, ...MARKER_COMMANDS, ...LAYER_COMMANDS]
   commands.find((each) => each.id === id)!.run!({ shiftKey: false } as KeyboardEvent)
 }
 
@@ -18,4 +19,18 @@ it('comes back onto the frames from a time between two of them', () => {
   expect(activeComp().markers).toMatchObject([{ time: 30 / fps }])
   press('playback.frameForward')
   expect(editorStore.getState().currentTime).toBe(31 / fps)
+})
+
+it('goes to the first and last frame of a layer, also when it begins and ends between two', () => {
+  for (const [inPoint, outPoint, first, last] of [
+    [0, 2, 0, 59],
+    [0.51, 1.04, 16, 31],
+  ] as const) {
+    openTestComp([testLayer('audio', 'song', { inPoint, outPoint })], { fps: 30 })
+    actions.selectLayers(['song'])
+    press('layers.jumpIn')
+    expect(editorStore.getState().currentTime).toBe(first / 30)
+    press('layers.jumpOut')
+    expect(editorStore.getState().currentTime).toBe(last / 30)
+  }
 })

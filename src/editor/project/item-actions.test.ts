@@ -2,8 +2,9 @@ import { expect, it } from 'vitest'
 import { createComposition } from '../../document/layers/layer-factory.ts'
 import { StatusMessageStore } from '../services/feedback/status-message.ts'
 import { editorStore } from '../state/editor-store.ts'
-import { actions, openTestComp, testLayer } from '../state/testing/test-store.ts'
-import { deleteProjectItems } from './item-actions.ts'
+import { getSelectionScope, setSelectionScope } from '../state/selection-scope.ts'
+import { actions, layerNames, openTestComp, testLayer } from '../state/testing/test-store.ts'
+import { addToOpenComposition, deleteProjectItems, openComposition } from './item-actions.ts'
 import { buildProjectItemList } from './project-items.ts'
 
 it('says how many layers went with a deleted composition that others use', () => {
@@ -18,4 +19,26 @@ it('says how many layers went with a deleted composition that others use', () =>
   }
   expect(remove('unused')).toBeUndefined()
   expect(remove('logo')).toBe('3 layers that used it were removed from 2 compositions. Undo brings all of it back.')
+})
+
+it('leaves the keys to what it adds or opens, so that Delete takes that back instead of the item with all its layers', () => {
+  openTestComp([])
+  actions.addComposition({ ...createComposition({ name: 'Timer' }), id: 'timer' })
+  actions.addAsset({ id: 'song', name: 'Song', type: 'audio', duration: 2 })
+  const itemNamed = (name: string) => {
+    const item = buildProjectItemList(editorStore.getState().project, () => true).find((each) => each.name === name)!
+    if (item.kind === 'folder') throw new Error('A folder has no layers.')
+    return item
+  }
+  const scopeAfter = (action: () => void) => {
+    setSelectionScope('files')
+    action()
+    return getSelectionScope()
+  }
+  expect(scopeAfter(() => addToOpenComposition(itemNamed('Song')))).toBe('layers')
+  expect(scopeAfter(() => addToOpenComposition(itemNamed('Timer')))).toBe('layers')
+  expect(layerNames()).toEqual(['Timer', 'Song'])
+  expect(scopeAfter(() => openComposition('timer'))).toBe('layers')
+  // A composition can't show itself: nothing was added.
+  expect(scopeAfter(() => addToOpenComposition(itemNamed('Timer')))).toBe('files')
 })

@@ -2,6 +2,7 @@ import type { Composition } from '../../document/records/document-types.ts'
 import { showStatusMessage } from '../services/feedback/status-message.ts'
 import { editorStore } from '../state/editor-store.ts'
 import { folderAncestors, MAX_FOLDER_DEPTH } from '../state/layers/folders.ts'
+import { setSelectionScope } from '../state/selection-scope.ts'
 import { runInUndoBatch } from '../state/undo-history.ts'
 import { endHover } from './hover-state.ts'
 import { expandFolder, isFolderExpanded, ProjectPanelStore, selectItems, startRenaming } from './panel-state.ts'
@@ -40,6 +41,23 @@ export function deleteProjectItems(items: readonly ProjectItem[]): void {
   })
   tellOfRemovedLayers(project.compositions, editorStore.getState().project.compositions)
   selectItems([])
+}
+
+/** Keys such as Delete then mean what is selected in the composition, no longer the item that led there. */
+export function openComposition(compId: string): void {
+  editorStore.getState().openComp(compId)
+  setSelectionScope('layers')
+}
+
+/** The next Delete takes the new layer back, not the item with all its layers. */
+export function addToOpenComposition(item: Exclude<ProjectItem, { kind: 'folder' }>): void {
+  const { addCompAsLayer, addLayer } = editorStore.getState()
+  const { id, kind, name } = item
+  const layerId =
+    kind === 'comp'
+      ? addCompAsLayer(id)
+      : addLayer(item.record.type, { assetId: id, name, assetDuration: item.record.duration })
+  if (layerId) setSelectionScope('layers')
 }
 
 /** Answers whether there was any. */

@@ -13,7 +13,7 @@ import type { Asset } from '../../document/records/document-types.ts'
 import { missingFileText } from '../../media/asset-store/desktop-paths.ts'
 import { assetThumbnail } from './asset-thumbnail.ts'
 import { endHover, startHover } from './hover-state.ts'
-import { renameItem, selectedItems, visibleItems } from './item-actions.ts'
+import { openComposition, renameItem, selectedItems, visibleItems } from './item-actions.ts'
 import { openFootageViewer } from './panel-windows.tsx'
 import { expandFolder, ProjectPanelStore, selectItems, startRenaming } from './panel-state.ts'
 import { startProjectItemDrag } from './project-drag.ts'
@@ -51,7 +51,7 @@ function selectByClick({ id }: ProjectItem, { shiftKey, ctrlKey, metaKey }: Mous
 
 function open(item: ProjectItem, isExpanded: boolean) {
   const { id, kind } = item
-  if (kind === 'comp') editorStore.getState().openComp(id)
+  if (kind === 'comp') openComposition(id)
   else if (kind === 'folder') expandFolder(id, !isExpanded)
   else if (item.record.type !== 'image') openFootageViewer(id)
 }

@@ -3,10 +3,12 @@ import { firePageEvent } from '../kit/page-events.ts'
 import { shortcutLabel } from '../commands/shortcuts.ts'
 import { editorStore } from '../state/editor-store.ts'
 import {
+  addToOpenComposition,
   canCreateFolder,
   createFolderFromSelection,
   deleteProjectItems,
   duplicateCompositions,
+  openComposition,
   parentOfNewFolder,
   selectedItems,
 } from './item-actions.ts'
@@ -60,7 +62,7 @@ function folderItems(folderId: string): ContextMenuItem[] {
   ]
 }
 
-function compositionItems(item: ProjectItem): ContextMenuItem[] {
+function compositionItems(item: Extract<ProjectItem, { kind: 'comp' }>): ContextMenuItem[] {
   const isActive = store().project.activeCompId === item.id
   const edit: ContextMenuItem = {
     label: 'Edit',
@@ -69,18 +71,16 @@ function compositionItems(item: ProjectItem): ContextMenuItem[] {
   }
   return [
     edit,
-    { label: 'Open Composition', onSelect: () => store().openComp(item.id) },
-    { label: 'Add to Current Comp', disabled: isActive, onSelect: () => void store().addCompAsLayer(item.id) },
+    { label: 'Open Composition', onSelect: () => openComposition(item.id) },
+    { label: 'Add to Current Comp', disabled: isActive, onSelect: () => addToOpenComposition(item) },
     duplicateItem([item]),
   ]
 }
 
-function assetItems({ id, record }: Extract<ProjectItem, { kind: 'asset' }>): ContextMenuItem[] {
-  const { type, name, duration, sequence } = record
-  const add: ContextMenuItem = {
-    label: 'Add to Current Comp',
-    onSelect: () => void store().addLayer(type, { assetId: id, name, assetDuration: duration }),
-  }
+function assetItems(item: Extract<ProjectItem, { kind: 'asset' }>): ContextMenuItem[] {
+  const { id, record } = item
+  const { type, sequence } = record
+  const add: ContextMenuItem = { label: 'Add to Current Comp', onSelect: () => addToOpenComposition(item) }
   const reimport: ContextMenuItem = {
     label: sequence ? 'Reimport Frames…' : 'Reimport from File…',
     onSelect: () => openReimportPicker(id),

@@ -5,6 +5,7 @@ import type { Asset } from '../../../document/records/document-types.ts'
 import { mount, mouse, unmount } from '../../kit/testing/browser-input.ts'
 import { getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
+import { getSelectionScope, setSelectionScope } from '../../state/selection-scope.ts'
 import { revokeUnusedAssetUrls } from '../../../media/asset-store/asset-media.ts'
 import { importImageSequence, importMediaFile } from '../../../media/import/import-media.ts'
 import { createTestFilm, damageFrames, grayOf, grayOfFrame } from '../../../media/testing/test-film.ts'
@@ -41,6 +42,7 @@ describe('the footage viewer', () => {
   it('takes the part between two points into the composition, at its playhead', async () => {
     await view(await importFilm())
     store().setTime(1)
+    setSelectionScope('files')
     await userEvent.keyboard('{PageDown}{Shift>}{PageDown}{/Shift}b{PageDown}{PageDown}n')
     expect(timecode()).toBe('0:00:00:13')
     // The end never comes before the start.
@@ -49,6 +51,8 @@ describe('the footage viewer', () => {
     await userEvent.keyboard('n')
     await page.getByRole('button', { name: 'Add to Composition' }).click()
     expect(close).toHaveBeenCalledOnce()
+    // The next Delete means the new layer, not the footage.
+    expect(getSelectionScope()).toBe('layers')
     const [layer] = getActiveComp(store().project)!.layers
     expect(layer).toMatchObject({ inPoint: 1, outPoint: expect.closeTo(1 + 39 / 25), type: 'video' })
     expect(layer!.props).toMatchObject({ video: { startTime: expect.closeTo(11 / 25) } })

@@ -48,7 +48,9 @@ it('keeps a row alive in which a name is typed, and shows one that is to be rena
   store().startRename('layer', ids[50]!)
   await vi.waitFor(() => expect(nameOf(ids[50]!).querySelector('input')).toBe(document.activeElement))
   expect(layerOf(ids[0]!).name).toBe('0')
+  await vi.waitFor(() => expect(isCulled(2)).toBe(true))
   store().selectLayers([ids[2]!, ids[3]!])
   store().startRename('layer', ids[2]!)
-  await vi.waitFor(() => expect(nameOf(ids[2]!).querySelector('input')).toBe(document.activeElement))
+  // At once, or the first letters would be shortcuts.
+  expect(nameOf(ids[2]!).querySelector('input')).toBe(document.activeElement)
 })

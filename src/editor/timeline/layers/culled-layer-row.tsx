@@ -8,6 +8,7 @@ import {
   type FocusEvent,
   type RefObject,
 } from 'react'
+import { flushSync } from 'react-dom'
 import { classNames } from '../../kit/class-names.ts'
 import { OnScreenContext, useStoreWhenOnScreen } from '../../kit/on-screen.ts'
 import { useEditor } from '../../kit/use-editor.ts'
@@ -33,7 +34,7 @@ export const CulledLayerRow = memo(function CulledLayerRow(props: CulledLayerRow
   useRelease(isPressed, () => setIsPressed(false))
   const isTarget = row.dragging || row.replaceTarget
   const isCulled = !(isNear || isPressed || hasFocus || isTarget)
-  useRenameReveal(rowRef, isCulled, row.layerId)
+  useRenameReveal(rowRef, isCulled, row.layerId, () => setIsNear(true))
   const [wasDrawn, setWasDrawn] = useState(!isCulled)
   if (!isCulled && !wasDrawn) setWasDrawn(true)
 
@@ -78,15 +79,24 @@ function isToBeNamed({ renameRequestLayerId, batchRename }: EditorState, layerId
   return renameRequestLayerId === layerId || (batchRename?.kind === 'layer' && batchRename.ids[0] === layerId)
 }
 
-/** A layer whose name is to be typed comes into view. */
-function useRenameReveal(rowRef: RefObject<HTMLElement | null>, isCulled: boolean, layerId: string) {
+/** A layer whose name is to be typed comes into view, at once, as the next key is already its first letter. */
+function useRenameReveal(
+  rowRef: RefObject<HTMLElement | null>,
+  isCulled: boolean,
+  layerId: string,
+  onReveal: () => void,
+) {
+  const reveal = useEffectEvent(() => {
+    rowRef.current?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+    flushSync(onReveal)
+  })
   useEffect(() => {
     if (!isCulled) return
     return editorStore.subscribe((state, before) => {
       const isNew = isToBeNamed(state, layerId) && !isToBeNamed(before, layerId)
-      if (isNew) rowRef.current?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+      if (isNew) reveal()
     })
-  }, [isCulled, layerId, rowRef])
+  }, [isCulled, layerId])
 }
 
 type RowProps = Omit<CulledLayerRowProps, 'culler' | 'className' | 'before'>

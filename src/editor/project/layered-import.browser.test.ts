@@ -430,6 +430,32 @@ describe('a drawing', () => {
     expect(store().project).toBe(project)
   })
 
+  it('gives a layer the one of that name in another version, where it lies there', async () => {
+    const version = (scale: number, sun: string) =>
+      svg(
+        `width="${96 * scale}" height="${64 * scale}" viewBox="0 0 96 64"`,
+        `<rect id="Ground" width="96" height="64" fill="#28c"/><circle id="Sun" fill="#fa0" ${sun}/>`,
+      )
+    const suns = [
+      { scale: 1, sun: 'cx="30" cy="30" r="22"' },
+      { scale: 2, sun: 'cx="62" cy="40" r="12"' },
+      { scale: 1, sun: 'cx="30" cy="30" r="10"' },
+    ]
+    const expected = []
+    for (const { sun } of suns) {
+      await importSvg(version(1, sun), 'flat')
+      expected.push(await drawFlat())
+      store().newProject()
+    }
+    await importSvg(version(1, suns[2]!.sun), 'layered')
+    const { id } = store().project.assets.find(({ name }) => name === 'Sun')!
+    for (const [index, { scale, sun }] of suns.entries()) {
+      await reimport(id, [new File([version(scale, sun)], 'Poster 2.svg', { type: 'image/svg+xml' })])
+      sharedEngine(passBench().gl).evictMedia(id)
+      expect(largestDifference(await draw(comp()), expected[index]!)).toBeLessThan(10)
+    }
+  })
+
   it('keeps the names, order and places of the layers that show, and runs nothing', async () => {
     const body = `<g id="Layer_x5F_1"><rect x="10" y="20" width="8" height="6"/></g><rect x="900" width="5" height="5"/>
       <g display="none">${SHAPES}</g><image href="x:" onerror="top.hasRun = true" width="4" height="4" opacity="0"/>`

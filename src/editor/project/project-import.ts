@@ -8,6 +8,7 @@ import { importFileAsItem } from '../commands/imports/import-file.ts'
 import { askAboutPsdFiles } from '../commands/imports/import-psd.ts'
 import { pictureOfPart } from '../commands/imports/psd-parts.ts'
 import { importLayeredSvg, SvgQuestions } from '../commands/imports/import-svg.ts'
+import { drawingOfPart } from '../commands/imports/svg-part-versions.ts'
 import { pickFiles } from '../kit/pick-files.ts'
 import { isInteractionLocked } from '../services/interaction-lock.ts'
 import { errorMessageOf, queueErrorDialog } from '../services/feedback/error-dialog-store.ts'
@@ -337,7 +338,8 @@ function withNameOfFile({ name, filePath }: Asset, change: AssetMediaChange): As
 }
 
 async function reimportFile(asset: Asset, file: File, isInUse: boolean) {
-  const part = await pictureOfPart(asset, file, editorStore.getState().project)
+  const { project } = editorStore.getState()
+  const part = (await pictureOfPart(asset, file, project)) ?? (await drawingOfPart(asset, file, project))
   return replaceAssetMedia(asset, part ?? file, isInUse)
 }
 

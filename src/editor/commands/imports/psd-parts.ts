@@ -1,18 +1,25 @@
-import type { Asset, Project } from '../../../document/records/document-types.ts'
+import type { Asset, Composition, Project } from '../../../document/records/document-types.ts'
 import { isPsdFile, runPsdWorker } from '../../../media/psd/psd-file.ts'
 import { withCanvas } from '../../../media/psd/psd-pixels.ts'
 import type { PsdBitmap, PsdLayerRecord } from '../../../media/psd/psd-types.ts'
 import { clampName } from '../../state/names.ts'
 import { maskName } from './psd-compositions.ts'
 
+/** What a file with layers became, for an asset that was one of these. */
+export function documentOfPart(
+  { folderId, filePath, type }: Asset,
+  compositions: readonly Composition[],
+): Composition | null {
+  if (type !== 'image' || filePath || !folderId) return null
+  return compositions.find((comp) => comp.folderId === folderId && comp.importKey) ?? null
+}
+
 /**
  * What another version of a Photoshop document holds for an asset that was one of its layers: the layer of the same name.
  * Null for all other assets and files.
  */
 export async function pictureOfPart(asset: Asset, file: File, { compositions }: Project): Promise<File | null> {
-  const { folderId, filePath, vector, type } = asset
-  if (!isPsdFile(file) || type !== 'image' || filePath || vector || !folderId) return null
-  const document = compositions.find((comp) => comp.folderId === folderId && comp.importKey)
+  const document = isPsdFile(file) && !asset.vector ? documentOfPart(asset, compositions) : null
   if (!document) return null
   const psd = await runPsdWorker(file, document.importKey!.endsWith('#basic') ? 'basic' : 'full')
   const enlargement = psd.width / document.width

@@ -55,6 +55,18 @@ it('leaves a straight segment straight beside an eased one', () => {
   expect(keyframes[0]).toEqual(keys[0])
 })
 
+it('keeps a steady speed steady, and lets the braking after it begin with that speed', () => {
+  const braking = { inHandle: { x: 0.67, y: 0.67 }, outHandle: { x: 0.33, y: 0.66 } }
+  const keys = [key('a', 0, 0, { easing: 'linear' }), key('b', 2, 80, braking), key('c', 4, 120)]
+  expect(keyframeHandleMode(keys, 1, 'v')).toBe('aligned')
+  const { keyframes } = moved(keys, (b) => {
+    b.time = 2.5
+  })
+  expect(keyframes[1]!.inHandle).toEqual(braking.inHandle)
+  const { x, y } = keyframes[1]!.outHandle!
+  expect([x * 1.5, (y * 40) / (x * 1.5)]).toEqual([expect.closeTo(0.66), expect.closeTo(80 / 2.5)])
+})
+
 it('changes nothing when nothing moved, or keyframes are no neighbours any more', () => {
   const keys = [key('a', 0, 0), key('b', 2, 10), key('c', 4, 20)]
   expect(moved(keys, () => {})).toEqual({ hasChanged: false, keyframes: keys })

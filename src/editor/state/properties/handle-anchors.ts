@@ -29,6 +29,8 @@ interface AnchoredHandle {
   /** The handle's own fraction, where the value didn't change and there is no unit to measure in. */
   flatY: number | null
   mode: HandleMode
+  /** Whether it goes on in the direction of a sloping line on the other side of its keyframe, however that turns. */
+  followsLine: boolean
 }
 
 interface AnchoredChannel {
@@ -88,34 +90,47 @@ export function captureHandleAnchors(property: AnimatedProperty, ids: ReadonlySe
   return keyframes.slice(1).flatMap((b, index) => {
     const a = keyframes[index]!
     if ((!ids.has(a.id) && !ids.has(b.id)) || a.easing === 'hold' || b.time <= a.time) return []
-    const keys = handleChannels(property)
-    if (keys.every((key) => isStraight(keyframes, index, key))) return []
-    const channels = keys.flatMap((key) => captureChannel(keyframes, index, key))
+    if (isLine(property, index)) return []
+    const channels = handleChannels(property).flatMap((key) => captureChannel(property, index, key))
     return channels.length > 0 ? { aId: a.id, bId: b.id, channels } : []
   })
 }
 
-/** Whether the segment after `index` is a line that stays one, as it isn't part of a smooth curve. */
-function isStraight(keyframes: readonly Keyframe[], index: number, channel: HandleChannel): boolean {
-  const name = channel === 'v' ? undefined : channel
-  const handles = [leavingHandle(keyframes[index]!, name), arrivingHandle(keyframes[index + 1]!, name)]
-  const isSmooth = (at: number) => keyframeHandleMode(keyframes, at, channel) === 'aligned'
-  return handles.every(isNearlyStraight) && !isSmooth(index) && !isSmooth(index + 1)
+/** Whether the segment after `index` is a line that stays one: it has a linear end, or is no part of a smooth curve. */
+function isLine(property: AnimatedProperty, index: number): boolean {
+  const { keyframes } = property
+  const [a, b] = [keyframes[index], keyframes[index + 1]]
+  if (!a || !b || a.easing === 'hold') return false
+  const hasLinearEnd = a.easing === 'linear' || b.easing === 'linear'
+  return handleChannels(property).every((channel) => {
+    const name = channel === 'v' ? undefined : channel
+    const isSmooth = (at: number) => keyframeHandleMode(keyframes, at, channel) === 'aligned'
+    return (
+      [leavingHandle(a, name), arrivingHandle(b, name)].every(isNearlyStraight) &&
+      (hasLinearEnd || (!isSmooth(index) && !isSmooth(index + 1)))
+    )
+  })
 }
 
-function captureChannel(keyframes: readonly Keyframe[], index: number, key: HandleChannel): AnchoredChannel[] {
+function captureChannel(property: AnimatedProperty, index: number, key: HandleChannel): AnchoredChannel[] {
+  const { keyframes } = property
   const [a, b] = [keyframes[index]!, keyframes[index + 1]!]
   const change = channelValue(b, key) - channelValue(a, key)
   const isFlat = Math.abs(change) < SAME
-  const note = (handle: Readonly<EaseHandle> | null, base: number, at: number): AnchoredHandle | null =>
-    handle && {
+  function note(handle: Readonly<EaseHandle> | null, base: 0 | 1): AnchoredHandle | null {
+    if (!handle) return null
+    const mode = keyframeHandleMode(keyframes, index + base, key)
+    const dv = isFlat ? 0 : (handle.y - base) * change
+    return {
       dt: (handle.x - base) * (b.time - a.time),
-      dv: isFlat ? 0 : (handle.y - base) * change,
+      dv,
       flatY: isFlat ? handle.y : null,
-      mode: keyframeHandleMode(keyframes, at, key),
+      mode,
+      followsLine: mode === 'aligned' && dv !== 0 && isLine(property, base === 0 ? index - 1 : index + 1),
     }
-  const out = note(keyframeHandle(a, key, 'outHandle'), 0, index)
-  const inn = note(keyframeHandle(b, key, 'inHandle'), 1, index + 1)
+  }
+  const out = note(keyframeHandle(a, key, 'outHandle'), 0)
+  const inn = note(keyframeHandle(b, key, 'inHandle'), 1)
   return out || inn ? [{ key, out, inn }] : []
 }
 
@@ -145,6 +160,10 @@ interface PlacedHandle {
   mode: HandleMode
 }
 
+function slopeBetween(a: Keyframe, b: Keyframe, channel: HandleChannel): number {
+  return a.time === b.time ? 0 : (channelValue(b, channel) - channelValue(a, channel)) / (b.time - a.time)
+}
+
 /** Where a noted handle of the segment after `index` now has its end. */
 function placeHandle(
   keyframes: readonly Keyframe[],
@@ -159,7 +178,8 @@ function placeHandle(
   const isFlat = Math.abs(change) < SAME
   const current = keyframeHandle(key, channel, side) ?? (base === 0 ? DEFAULT_OUT_HANDLE : DEFAULT_IN_HANDLE)
   const dx = noted.dt / (b.time - a.time)
-  const dy = noted.flatY !== null ? noted.flatY - base : isFlat ? current.y - base : noted.dv / change
+  const dv = noted.followsLine && neighbour ? noted.dt * slopeBetween(key, neighbour, channel) : noted.dv
+  const dy = noted.flatY !== null ? noted.flatY - base : isFlat ? current.y - base : dv / change
   if (noted.mode !== 'aligned') {
     return { channel, handle: { x: Math.min(1, Math.max(0, base + dx)), y: base + dy }, mode: noted.mode }
   }

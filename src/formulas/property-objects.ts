@@ -6,6 +6,7 @@ import { resolvePropertyPath } from '../document/evaluation/resolve-property.ts'
 import { isVector } from '../document/geometry/vectors.ts'
 import type { Layer } from '../document/records/layer-types.ts'
 import type { AnimatedProperty, Keyframe, LoopType } from '../document/records/property-types.ts'
+import { hasReached } from '../document/records/time-reached.ts'
 import { isLayer3D } from '../document/records/three-d-switch.ts'
 import type { PropertyValue } from '../document/records/value-types.ts'
 import { bakedTransformKey } from './baked-properties.ts'
@@ -50,11 +51,18 @@ function bakedSample(site: FormulaSite, layer: Layer, path: string, sample: Prop
   return bakeToCompSpace(site.context, layer, key, sample, t)
 }
 
-/** Per second, over a quarter of a frame. */
-function velocity(site: FormulaSite, valueAt: (t: number) => FormulaValue): FormulaValue {
+/** Per second, over the quarter of a frame before; at the first keyframe, where nothing has moved yet, after it. */
+function velocity(
+  site: FormulaSite,
+  { keyframes }: AnimatedProperty,
+  valueAt: (t: number) => FormulaValue,
+): FormulaValue {
   const step = 1 / (4 * site.fps)
-  const now = unwrapHostValue(valueAt(site.t))
-  const before = unwrapHostValue(valueAt(site.t - step))
+  const start = keyframes[0]?.time
+  const isSettingOut = start !== undefined && hasReached(site.t, start) && !hasReached(site.t - step, start)
+  const end = isSettingOut ? site.t + step : site.t
+  const now = unwrapHostValue(valueAt(end))
+  const before = unwrapHostValue(valueAt(end - step))
   if (!isFormulaArray(now)) return (toFormulaNumber(now) - toFormulaNumber(before)) / step
   const earlier = toFormulaNumbers(before)
   return toFormulaNumbers(now).map((number, index) => (number - (earlier[index] ?? 0)) / step)
@@ -88,7 +96,7 @@ export function propertyObject(site: FormulaSite, layer: Layer, path: string, pr
       case 'valueAtTime':
         return makeHostFunction(([time]) => valueAt(toFormulaNumber(time, 'time')))
       case 'velocity':
-        return velocity(site, valueAt)
+        return velocity(site, property, valueAt)
       case 'numKeys':
         return property.keyframes.length
       case 'key':
@@ -157,7 +165,7 @@ export function ownPropertyMember(site: FormulaSite, name: string): FormulaValue
     case 'valueAtTime':
       return makeHostFunction(([time]) => ownValueAt(site, toFormulaNumber(time, 'time')))
     case 'velocity':
-      return velocity(site, (t) => ownValueAt(site, t))
+      return velocity(site, site.property, (t) => ownValueAt(site, t))
     case 'numKeys':
       return keyframes.length
     case 'key':

@@ -226,6 +226,9 @@ describe('the document', () => {
     expect(own('loopOut("pingpong")', 1.25)).toBeCloseTo(67.5)
     expect(own('loopOut("often")', 1)).toBe('Loop type must be one of "cycle", "pingpong", "offset", "continue"')
     expect(own('velocity + valueAtTime(0.5)', 0.5)).toBeCloseTo(135)
+    // What sets out with the film already faces its way in the first frame.
+    expect(own('velocity', 0)).toBeCloseTo(90)
+    expect(outcome(flat, 'A', 'transform.rotation', 'thisComp.layer("B").rotation.velocity', 0)).toBeCloseTo(90)
     expect(own('posterizeTime(10); time + value * 10', 0.25)).toBeCloseTo(180.2)
     expect(own('posterizeTime(0); time', 0.25)).toBe(0.25)
   })

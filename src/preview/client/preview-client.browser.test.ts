@@ -51,8 +51,10 @@ it('starts failed workers again, ever later, under the picture that is still the
   const { surface } = latest()
   expect([container.childElementCount, surface.style.opacity]).toEqual([7, '0'])
   latest().onUp()
-  expect([...container.children]).toEqual([container.firstElementChild, surface])
-  expect(surface.style.opacity).toBe('')
+  // Where the new picture is transparent, the old one doesn't show through.
+  const canvases = [...container.querySelectorAll('canvas')]
+  expect(canvases).toEqual([container.firstElementChild, surface])
+  expect(canvases.map(({ style }) => style.opacity)).toEqual(['0', ''])
   expect(waits('unsupported', 4)).toEqual([0, 250, 1000, 2000])
   expect(onReady).toHaveBeenCalledTimes(1)
   expect(onGiveUp).not.toHaveBeenCalled()

@@ -4,7 +4,7 @@ import { watchGpuReturn } from './gpu-return.ts'
 import type { PreviewEditor } from './preview-editor.ts'
 import { type RenderThread, setPreviewLoading } from './preview-renderer-store.ts'
 import { PreviewInstance, type PreviewFailure, type PreviewInstanceOptions } from './preview-instance.ts'
-import { createSurface } from './preview-surface.ts'
+import { createSurface, revealSurface } from './preview-surface.ts'
 import { PREVIEW_RESTART_DELAYS } from './worker-slot.ts'
 
 /** What failed so often in a row won't work; once it did, only handing over a surface can become hopeless. */
@@ -87,10 +87,8 @@ export class PreviewClient {
     this.#restarts = 0
     this.#failures = { transfer: 0, unsupported: 0, crash: 0 }
     const place = this.#surfaces.indexOf(surface)
-    if (place >= 0) {
-      surface.style.opacity = ''
-      for (const older of this.#surfaces.splice(0, place)) older.remove()
-    }
+    for (const older of this.#surfaces.splice(0, Math.max(0, place))) older.remove()
+    revealSurface(surface)
     if (this.#isRecovering) window.dispatchEvent(new Event(GPU_RESTORED_EVENT))
     this.#isRecovering = false
     if (this.#wasEverUp) return

@@ -22,6 +22,13 @@ export function createSurface(surface: HTMLCanvasElement, thread: RenderThread):
   return canvas
 }
 
+/** Shows the surface's first picture, and none any longer from below it, which would be seen where it is transparent. */
+export function revealSurface(surface: HTMLCanvasElement): void {
+  surface.style.opacity = ''
+  let below = surface.previousElementSibling
+  for (; below instanceof HTMLCanvasElement; below = below.previousElementSibling) below.style.opacity = '0'
+}
+
 /**
  * A canvas on which the thread can draw: the page's own, or one over it when that was given away before. Answers the
  * call that ends its use, too.
@@ -31,6 +38,7 @@ export function claimCanvas(pageCanvas: HTMLCanvasElement, thread: RenderThread)
   if (!owner || (owner === 'main' && thread === 'main')) {
     owners.set(pageCanvas, thread)
     pageCanvas.dataset['renderThread'] = thread
+    pageCanvas.style.opacity = ''
     return [pageCanvas, () => {}]
   }
   const canvas = createSurface(pageCanvas, thread)

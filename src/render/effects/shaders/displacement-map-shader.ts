@@ -14,7 +14,15 @@ import { CONTENT_SAMPLING_GLSL, FIXED_INPUT_GLSL } from './warp-passes.ts'
 // quality; 28 zooms, by 29, about 30 and 31.
 const MAP_GLSL = `uniform sampler2D uTex1;
 const int MOST_STEPS = 4096;
-vec4 mapAt(vec2 q) { return textureLod(uTex1, clamp(fromLocal(q) / vec2(textureSize(uTex1, 0)), 0.0, 1.0), 0.0); }
+// Between the map's last pixel and the empty one beside it, a value stays as it is there: mixed with nothing, it would
+// draw a line along the map's border. Surfaces in depth end softly instead.
+vec4 mapAt(vec2 q) {
+  vec2 size = vec2(textureSize(uTex1, 0));
+  vec2 at = clamp(fromLocal(q), vec2(0.0), size);
+  vec4 c = textureLod(uTex1, at / size, 0.0);
+  if (IS_DEPTH || c.a <= 0.0 || c.a >= 1.0) return c;
+  return c * (texelFetch(uTex1, ivec2(min(at, size - 1.0)), 0).a / c.a);
+}
 float channelOf(vec4 c, float code) {
   if (code < 2.5) return code < 0.5 ? c.r : code < 1.5 ? c.g : c.b;
   return code < 3.5 ? c.a : code < 4.5 ? dot(c.rgb, vec3(0.299, 0.587, 0.114)) : 0.5;

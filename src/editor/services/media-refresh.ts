@@ -8,7 +8,7 @@ import type { EditorStoreState } from '../state/editor-store-types.ts'
 import { findComp } from '../state/document-lookups.ts'
 import { editorStore } from '../state/editor-store.ts'
 import { keepPlacesInAsset } from '../state/layers/picture-size.ts'
-import { lengthWithMedia } from '../state/layers/source-range.ts'
+import { keepSoundsWhole, lengthWithMedia } from '../state/layers/source-range.ts'
 import { ExportJobs } from './export-jobs.ts'
 import { isAssetMediaLinked, readAssetMedia } from '../../media/asset-store/asset-media.ts'
 import { hasFoundFrames, lackingFramesText } from '../../media/asset-store/disk-sequence.ts'
@@ -109,11 +109,12 @@ function withoutCuttingClips(asset: Asset, change: AssetMediaChange): AssetMedia
 function writeMediaChange(project: Project, assetId: string, change: AssetMediaChange) {
   const asset = project.assets.find(({ id }) => id === assetId)
   if (!asset) return
-  const { width, height, sequence } = asset
+  const { width, height, duration, sequence } = asset
   Object.assign(asset, change)
   // The rate is the user's own.
   if (sequence && change.sequence) asset.sequence = { ...change.sequence, fps: sequence.fps }
   keepPlacesInAsset(project, assetId, { width, height })
+  keepSoundsWhole(project, assetId, duration)
 }
 
 /** After undo or redo: each asset gets the media that its record belongs to, and its record what is new about them. */

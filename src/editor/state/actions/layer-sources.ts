@@ -14,6 +14,7 @@ import { keepPlacesInPicture } from '../layers/picture-size.ts'
 import { placeOnWholePixels } from '../layers/pixel-places.ts'
 import {
   clampLayerToSource,
+  keepSoundWhole,
   layerAssetId,
   layerSourceDuration,
   layerSourceOffset,
@@ -97,6 +98,7 @@ function replaceLayerSource(layerId: string, source: LayerSource): boolean {
     const others = comp!.layers.flatMap((other) => (other.id === layerId ? [] : other.name))
     layer.name = nameWithSource(layer.name, before?.name, now.name, others)
     keepLengthWithinSource(layer, project)
+    keepSoundWhole(layer, project, before?.duration)
     clampLayerToSource(layer, project, 1 / draft.fps)
   })
   return true

@@ -134,6 +134,18 @@ it('keeps a song on its beat when a shorter version takes its place', () => {
   expect(layerNamed('song')).toMatchObject({ inPoint: 2, outPoint: 7 })
 })
 
+it('plays a voice to its end when a longer one takes its place, unless it was cut', () => {
+  const cut = testLayer('audio', 'cut', { inPoint: 1, outPoint: 4 }, { assetId: 'german' })
+  openTestComp([testLayer('audio', 'voice', { inPoint: 1, outPoint: 5 }, { assetId: 'german' }), cut])
+  actions.addAsset({ id: 'german', name: 'german', type: 'audio', duration: 4 })
+  actions.addAsset({ id: 'arabic', name: 'arabic', type: 'audio', duration: 6 })
+  const ends = () => activeComp().layers.map(({ outPoint }) => outPoint)
+  for (const { id } of activeComp().layers) actions.replaceLayerSource(id, { kind: 'asset', id: 'arabic' })
+  expect(ends()).toEqual([7, 4])
+  actions.replaceAsset('arabic', { duration: 6.5 })
+  expect(ends()).toEqual([7.5, 4])
+})
+
 it('keeps titles in time when a shorter translation takes their place in a layer that was cut', () => {
   openTestComp([])
   const [english, german] = [10, 9].map((duration) => actions.createComp({ name: `Titles ${duration}`, duration }))

@@ -8,7 +8,7 @@ import { keepFormulaNames } from '../layers/formula-names.ts'
 import { folderAncestors, MAX_FOLDER_DEPTH } from '../layers/folders.ts'
 import { changeKeepingParticleLives } from '../layers/particle-lives.ts'
 import { keepPlacesInAsset } from '../layers/picture-size.ts'
-import { clampProjectLayersToSources, layerAssetId, lengthWithMedia } from '../layers/source-range.ts'
+import { clampProjectLayersToSources, keepSoundsWhole, layerAssetId, lengthWithMedia } from '../layers/source-range.ts'
 import { clampName, nameWithSource, uniqueName } from '../names.ts'
 import { getState } from '../store-state.ts'
 import { copyRecord, plainRecord } from '../working-copy.ts'
@@ -95,6 +95,7 @@ function replaceAsset(assetId: string, patch: Partial<Omit<Asset, 'id'>>): boole
     Object.assign(current, copyRecord(patch), isTooShort && { duration: length })
     if (current.name !== name) nameLayersAfter(current, name, project.compositions)
     keepPlacesInAsset(project, assetId, { width, height })
+    keepSoundsWhole(project, assetId, duration)
     if (current.duration !== duration) clampProjectLayersToSources(project)
   })
   return !isTooShort

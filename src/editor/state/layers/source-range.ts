@@ -65,6 +65,20 @@ export function layerSourceRange(layer: Layer, project: Project): SourceRange | 
   return { start, end: start + duration, duration }
 }
 
+/** A sound that was heard to its end stays so when a longer one is in its place: another voice would break off. */
+export function keepSoundWhole(layer: Layer, project: Project, oldDuration: number | undefined): void {
+  const range = layer.type === 'audio' ? layerSourceRange(layer, project) : null
+  if (!range || oldDuration === undefined || !hasReached(layer.outPoint, range.start + oldDuration)) return
+  layer.outPoint = Math.max(layer.outPoint, range.end)
+}
+
+/** The same wherever an asset that has got other media is heard. */
+export function keepSoundsWhole(project: Project, assetId: string, oldDuration: number | undefined): void {
+  for (const layer of project.compositions.flatMap(({ layers }) => layers)) {
+    if (layerAssetId(layer) === assetId) keepSoundWhole(layer, project, oldDuration)
+  }
+}
+
 /** Cuts off what reaches beyond the layer's source; at least a frame stays. Answers whether anything changed. */
 export function clampLayerToSource(layer: Layer, project: Project, frameDuration: number): boolean {
   const range = layerSourceRange(layer, project)

@@ -16,7 +16,10 @@ function layerNamed(layers: readonly Layer[], name: string): Layer | undefined {
     namedLayers.set(layers, known)
   }
   const hinted = layers[known.get(name) ?? -1]
-  return hinted?.name === name ? hinted : layers.find((layer) => layer.name === name)
+  if (hinted?.name === name) return hinted
+  // Names of files from a Mac hold accents as letters of their own, which nobody can see or type.
+  const typed = name.normalize()
+  return layers.find((layer) => layer.name === name) ?? layers.find((layer) => layer.name.normalize() === typed)
 }
 
 export function findLayerByKey({ layers }: Composition, key: FormulaKey): Layer | undefined {

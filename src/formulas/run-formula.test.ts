@@ -186,6 +186,13 @@ describe('the document', () => {
     expect(outcome(comp, 'A', 'transform.rotation', 'thisComp.layer(effect("Blur")("Follow")).rotation')).toBe(30)
   })
 
+  it('finds a layer by the name that is seen, also when a Mac wrote its accents as letters of their own', () => {
+    const picture = layer('Größe'.normalize('NFD'), {}, { rotation: staticProperty(30) })
+    const comp = { ...base, layers: [layer('A'), picture] }
+    const expression = `thisComp.layer("${'Größe'.normalize('NFC')}").rotation`
+    expect(outcome(comp, 'A', 'transform.rotation', expression)).toBe(30)
+  })
+
   it.each(
     table(
       ['time', 'time * thisComp.fps', 15],

@@ -44,7 +44,7 @@ async function draw(comp: Composition, compositions: Composition[], workingSpace
 const whole = { size: { x: SIZE.width, y: SIZE.height } }
 const orange = { r: 0.8, g: 0.4, b: 0.2, a: 1 }
 const picture = () => centered('image', SIZE, { assetId: patches.id })
-const map = (color = { r: 0.5, g: 0.6, b: 0.3, a: 1 }) =>
+const map = (color = { r: 0.4, g: 0.6, b: 0.3, a: 1 }) =>
   box(SIZE, { ...whole, color, id: MAP_LAYER_ID, visible: false })
 
 /** Their float formulas go on where bytes end at black and white. */

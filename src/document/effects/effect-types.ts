@@ -236,6 +236,8 @@ export interface EffectPass extends PictureReach {
   contentCenterSlot?: number
   /** Is 1 when the content ends only where its picture does, as film, and not at an outline, as shapes and letters. */
   wholePictureSlot?: number
+  /** Gets the left, top, right and bottom of the pixels of its input outside of which nothing is drawn, in four slots. */
+  drawnAreaSlot?: number
   /** Its second picture is what the effect was given, before the effect's first pass. */
   needsOriginal?: boolean
   /** Its second picture is the layer before all effects. */

@@ -63,6 +63,7 @@ function moving(layer: Layer, index: number): Layer {
 const blurAndShadow = [effect('gaussian-blur', { radius: 20 }), effect('drop-shadow', { distance: 10, softness: 20 })]
 const motionBlur = { enabled: true, shutterAngle: 180, shutterPhase: 0, samples: 16 }
 const background = box(size, { size: { x: WIDTH, y: HEIGHT }, color: { r: 0.2, g: 0.3, b: 0.4, a: 1 } })
+const smallShape = box(size, { size: { x: 60, y: 60 }, color: { r: 0.9, g: 0.7, b: 0.3, a: 1 } })
 
 /** Cards at all depths, turned in all directions, some of them through each other. */
 function cards(count: number): Layer[] {
@@ -83,6 +84,11 @@ const documents: Record<string, Composition[]> = {
   '20 shapes with motion blur': [scene(WIDTH, HEIGHT, shapes(20).map(moving), { motionBlur })],
   '20 colour-corrected shapes with motion blur': [
     scene(WIDTH, HEIGHT, withEffects(shapes(20), effect('hue-saturation', { hue: 40 })).map(moving), { motionBlur }),
+  ],
+  '40 copies of a small shape with motion blur': [
+    scene(WIDTH, HEIGHT, withEffects([moving(smallShape, 9)], effect('radial-array', { copies: 40, radius: 400 })), {
+      motionBlur,
+    }),
   ],
   'an adjustment layer over a background': [
     scene(WIDTH, HEIGHT, [

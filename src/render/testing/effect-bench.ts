@@ -95,6 +95,7 @@ function passUniforms(pass: EffectPass, values: EvaluatedParams, { width, height
   const { resolution = 1, time = 0, map } = job
   const uniforms: PassUniforms = pass.uniforms(values, width, height, time)
   uniforms[11] = resolution
+  if (pass.drawnAreaSlot !== undefined) uniforms.set([0, 0, width, height], pass.drawnAreaSlot)
   if (map && pass.mapLayerOpacitySlot !== undefined) uniforms[pass.mapLayerOpacitySlot] = 1
   if (pass.mapLayerRectSlot !== undefined)
     uniforms.set(map ? [0, 0, width, height] : [0, 0, 0, 0], pass.mapLayerRectSlot)

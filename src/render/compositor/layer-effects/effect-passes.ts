@@ -65,6 +65,7 @@ function runEffectPass(engine: EngineContext, effectJob: EffectJob, drawnPass: D
     const uniforms = pass.uniforms(effect.params, width, height, job.time)
     uniforms[RESOLUTION_SLOT] = engine.scope.resScale
     if (pass.wholePictureSlot !== undefined) uniforms[pass.wholePictureSlot] = Number(isWholePicture(job.state))
+    if (pass.drawnAreaSlot !== undefined) uniforms.set(sidesOf(current.drawn), pass.drawnAreaSlot)
     if (pass.blendsLightSlot !== undefined) uniforms[pass.blendsLightSlot] = Number(engine.parts.color.blendsLight)
     setMapSlots(uniforms, pass, maps)
     setSpaceSlots(engine, uniforms, effectJob, pass)
@@ -90,6 +91,8 @@ function runEffectPass(engine: EngineContext, effectJob: EffectJob, drawnPass: D
     return yield* drawEffectPass(engine, own, effectJob, pass, { ...last, isOpaque: isResultOpaque })
   })
 }
+
+const sidesOf = (area: Rect | null) => (area ? [area.x, area.y, area.x + area.w, area.y + area.h] : [0, 0, 0, 0])
 
 /** Unless the alpha stays, whatever shines through elsewhere is blurred into the pixels that are drawn. */
 function staysOpaque(source: RenderTarget, drawn: Rect, blurs: readonly PassBlur[] = [], keepsAlpha = false): boolean {

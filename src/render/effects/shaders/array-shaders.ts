@@ -9,8 +9,8 @@ import { linearArrayBounds, radialArrayBounds } from './repeated-bounds.ts'
 import { MOVED_INPUT_GLSL } from './warp-passes.ts'
 
 // Linear, Radial and Path Array draw the layer several times. 16 the copies, 17 by how much each is larger than the one
-// before, 18 the last one's opacity, 19 whether the first lies on top. Each copy has a place, at which `pivot` of the
-// layer comes to lie, and an angle in radians.
+// before, 18 the last one's opacity, 19 whether the first lies on top, 28 to 31 the input's drawn area, as most pixels lie
+// outside of most copies. Each copy has a place, at which `pivot` of the layer comes to lie, and an angle in radians.
 const ARRAY_GLSL = `vec2 sourceOf(vec2 p, vec3 place, float scale) {
   vec2 d = (p - place.xy) / scale;
   vec2 turn = vec2(cos(place.z), sin(place.z));
@@ -18,15 +18,12 @@ const ARRAY_GLSL = `vec2 sourceOf(vec2 p, vec3 place, float scale) {
 }
 vec4 copyAt(vec3 place, float scale) {
   vec2 here = toInput(sourceOf(toLocal(gl_FragCoord.xy), place, scale));
-  // Small copies show the mean of all that lies within a pixel.
   float size = 1.0 / scale;
   vec2 reach = vec2(size + 1.0);
-  if (any(lessThan(here + reach, vec2(0.0))) || any(greaterThan(here - reach, vec2(textureSize(uTex0, 0))))) {
-    return vec4(0.0);
-  }
-  float count = clamp(ceil(size - 0.01), 1.0, 8.0);
-  if (count < 1.5) return inputAt(here);
-  float spread = sqrt(1.0 - scale * scale) / count;
+  bool isBeside = any(lessThan(here + reach, U_PARAMS2.xy)) || any(greaterThan(here - reach, U_PARAMS2.zw));
+  // Small copies show the mean of all that lies within a pixel. Renderers without a GPU only leave out loops.
+  float count = isBeside ? 0.0 : clamp(ceil(size - 0.01), 1.0, 8.0);
+  float spread = sqrt(max(0.0, 1.0 - scale * scale)) / max(count, 1.0);
   vec4 sum = vec4(0.0);
   for (float y = 0.5; y < count; y++) {
     for (float x = 0.5; x < count; x++) {
@@ -34,7 +31,7 @@ vec4 copyAt(vec3 place, float scale) {
       sum += inputAt(toInput(sourceOf(toLocal(pixel), place, scale)));
     }
   }
-  return sum / (count * count);
+  return sum / max(count * count, 1.0);
 }
 void main() {
   fragColor = unchanged();
@@ -74,6 +71,7 @@ function arrayPass(
         const isFirstOnTop = Math.round(asNumber(params['stacking'])) === 0
         slots.set([copies, scale, opacity, Number(isFirstOnTop), ...settings(params)], 16)
       }),
+    drawnAreaSlot: 28,
     readsPerPixel: (slots: PassUniforms) => 4 * slots[16]! * (slots[17]! < 1 ? 4 : 1),
     ...rest,
   }
@@ -120,11 +118,11 @@ vec3 placeOf(float i) {
 )
 
 // uTex1 has x, y and the guide's angle for each copy. 20, 21 the anchor, 22 turns the copies with the guide, 23 the
-// rotation in degrees; 28 whether there is a guide.
+// rotation in degrees; 26 whether there is a guide.
 export const PATH_ARRAY_PASS = arrayPass(
   'path-array',
   `uniform sampler2D uTex1;
-bool hasPlaces() { return U_PARAMS2.x > 0.5; }
+bool hasPlaces() { return U_PARAMS1.z > 0.5; }
 vec2 pivot() { return U_PARAMS0.xy; }
 vec3 placeOf(float i) {
   vec3 place = texelFetch(uTex1, ivec2(int(i), 0), 0).xyz;
@@ -135,7 +133,7 @@ vec3 placeOf(float i) {
   (params) => [...coordinates(asPoint(params['anchor'])), asNumber(params['orient'], 1), asNumber(params['rotation'])],
   {
     pathPlacementParam: 'pathLayer',
-    pathPlacementFlagSlot: 28,
+    pathPlacementFlagSlot: 26,
     isNeutral: (params) => !params['pathLayer'],
   },
 )

@@ -3,7 +3,7 @@ import { createComposition, createLayer, staticProperty } from '../../../documen
 import { evaluateLayerRenderState } from '../../../document/layers/layer-render-state.ts'
 import type { EffectInstance, Layer, LayerType } from '../../../document/records/layer-types.ts'
 import { installEffectCatalogue } from '../../effects/catalogue/builtin-effects.ts'
-import { isStaticContent } from './static-content.ts'
+import { isStaticContent, isStaticWithOthers } from './static-content.ts'
 
 installEffectCatalogue()
 const comp = createComposition()
@@ -41,4 +41,26 @@ it.each([
   ['another layer in a later slot', effect('sand', { instanceLayer_1: staticProperty('other') }), false],
 ])('with %s', (_name, instance, expected) => {
   expect(isStill('shape', { effects: [instance] })).toBe(expected)
+})
+
+it.each<[name: string, guide: Partial<Layer>, expected: boolean, isInSpace?: boolean]>([
+  ['a still layer', {}, true],
+  [
+    'one that moves',
+    { transform: { ...createLayer('shape', comp).transform, rotation: { value: 0, keyframes: [key] } } },
+    false,
+  ],
+  ['one that may be carried', { parentId: 'other' }, false],
+  ['one that ends meanwhile', { outPoint: 1.01 }, false],
+  ['one that shows others', { effects: [effect('path-array', { pathLayer: staticProperty('copied') })] }, false],
+  ['a still layer under a moving camera', {}, false, true],
+])('copies that stand along %s', (_name, changes, expected, isInSpace = false) => {
+  const effects = [effect('path-array', { pathLayer: staticProperty('guide') })]
+  const copied: Layer = { ...createLayer('shape', comp), id: 'copied', threeD: isInSpace, effects }
+  const guide: Layer = { ...createLayer('shape', comp), id: 'guide', ...changes }
+  const camera = createLayer('camera', comp)
+  camera.transform.rotation = { value: 0, keyframes: [key] }
+  const scene = { ...comp, layers: [camera, copied, guide] }
+  const job = { state: evaluateLayerRenderState(scene, copied, 1), comp: scene, time: 1 }
+  expect(isStaticWithOthers(job, 0.99, 1.02)).toBe(expected)
 })

@@ -13,7 +13,7 @@ import { layerContent } from '../engine/layer-rasterizing.ts'
 import { blurSettings, layerBlur, routeOf, momentRules, isPlainContent } from '../engine/layer-routes.ts'
 import { isDegenerate } from '../engine/layer-space.ts'
 import { reEval } from '../engine/spliced-layers.ts'
-import { hasAnimatedEffects, isAnimated, isStaticContent } from '../engine/static-content.ts'
+import { hasAnimatedEffects, isAnimated, isStaticContent, isStaticWithOthers } from '../engine/static-content.ts'
 import type { Drawing } from '../passes/drawing.ts'
 import { centeredInBuffer } from './map-layers.ts'
 import { meanOfSamples } from './sample-mean.ts'
@@ -42,7 +42,7 @@ export function createMotionBlur(engine: EngineContext): MotionBlur {
 export function blurSweepMatters(job: LayerJob, settings: MotionBlurSettings): boolean {
   const { state } = job
   if (hasAnimatedEffects(state.layer)) return true
-  if (isStaticContent(state)) {
+  if (isStaticContent(state) || isStaticWithOthers(job, ...shutterEnds(job, settings))) {
     if (standsStill(state)) return false
     const times = blurSubTimes(job, settings)
     return times.some((t) => !isNearly(matrixAt(job, t), state.matrix, 1e-9))

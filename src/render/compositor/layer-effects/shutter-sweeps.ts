@@ -6,7 +6,7 @@ import type { LayerJob } from '../../content/raster/layer-job.ts'
 import type { EngineContext } from '../engine/engine-context.ts'
 import type { ProjectionPlan, ShutterSweep } from '../engine/engine-parts.ts'
 import { reEval } from '../engine/spliced-layers.ts'
-import { isStaticContent } from '../engine/static-content.ts'
+import { isStaticContent, isStaticWithOthers } from '../engine/static-content.ts'
 
 /** A 3D layer at one moment of the shutter, with what the camera sees of it then. */
 interface ProjectedSample {
@@ -49,9 +49,11 @@ export function projectSamples(
 }
 
 /** Whether all samples are the same picture. */
-export function isStillSweep({ state }: LayerJob, samples: readonly ProjectedSample[]): boolean {
+export function isStillSweep(job: LayerJob, samples: readonly ProjectedSample[]): boolean {
   const [first, ...others] = samples
-  if (!first || !isStaticContent(state)) return false
+  if (!first) return false
+  const last = others.at(-1) ?? first
+  if (!isStaticContent(job.state) && !isStaticWithOthers(job, first.job.time, last.job.time)) return false
   const place = placeOf(first)
   return others.every((sample) => {
     if (!isSameValue(lensOf(sample.camera), lensOf(first.camera))) return false

@@ -76,6 +76,14 @@ it('is moved by its middle however short it is', async () => {
   await mountRows()
   await drag(id, 1.05, 100)
   expect(times(id)).toEqual([60, 63])
+  // Like a beep in a long composition, it has no ends to take it by.
+  const brief = addShape(1, 1 + FRAME)
+  await mountRows()
+  for (const place of [0.1, 0.5, 0.9]) {
+    await drag(brief, 1 + place * FRAME, 100)
+    expect(times(brief)).toEqual([60, 61])
+    store().undo()
+  }
 })
 
 it('steps by the arrow keys when it was reached by keyboard, and is what other keys are meant for', async () => {

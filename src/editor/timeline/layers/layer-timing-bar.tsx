@@ -23,6 +23,8 @@ import { LayerWaveformStrip } from './layer-waveform-strip.tsx'
 import { selectRow } from './row-selection.ts'
 
 const MIN_WIDTH = 2
+/** On shorter bars no press could tell the ends from the middle: they are only moved. */
+const MIN_TRIMMED_WIDTH = 8
 
 interface LayerTimingBarProps {
   layer: Layer
@@ -73,7 +75,7 @@ export function LayerTimingBar({ layer, area, isLocked, isSelected, clicks }: La
       >
         <div className={styles.fill} style={{ background: color }} />
         {hasSound && <LayerWaveformStrip layer={layer} widthPx={width} pxPerSec={pxPerSec} />}
-        {!isFixed && (
+        {!isFixed && width >= MIN_TRIMMED_WIDTH && (
           <>
             <div className={classNames(styles.handle, styles.start)} onPointerDown={press('trim-in')} />
             <div className={classNames(styles.handle, styles.end)} onPointerDown={press('trim-out')} />

@@ -81,6 +81,27 @@ describe('the footage viewer', () => {
     }
   })
 
+  it('keeps an exact point when the playhead is put beside it, and moves it by as much as its handle is dragged', async () => {
+    await view(await importFilm())
+    const strip = document.querySelector('[role="slider"]')!
+    const { x, y, width } = strip.getBoundingClientRect()
+    const placeOf = (frame: number) => ({ x: x + (frame / 50) * width, y: y + 8 })
+    const inPoint = () => /in ([\d:]+)/.exec(strip.ariaValueText!)![1]
+    await mouse.click(placeOf(20))
+    await userEvent.keyboard('b{Home}')
+    const beside = { ...placeOf(20), x: placeOf(20).x + 7 }
+    await mouse.moveTo(beside)
+    await mouse.press()
+    await mouse.moveBy(1, 0)
+    await mouse.release()
+    expect([inPoint(), timecode()]).toEqual(['0:00:00:20', '0:00:00:20'])
+    await mouse.moveTo(beside)
+    await mouse.press()
+    await mouse.moveBy(width / 5, 0)
+    await mouse.release()
+    expect([inPoint(), timecode()]).toEqual(['0:00:01:05', '0:00:01:05'])
+  })
+
   it('plays from the one point to the other, and begins anew there', async () => {
     await view(await importFilm())
     const strip = document.querySelector('[role="slider"]')!

@@ -7,22 +7,37 @@ import { formatTimecode } from '../../state/time-functions.ts'
 import type { FootagePlayer } from './footage-player.ts'
 import styles from './footage-viewer.module.css'
 
-type DragMode = 'scrub' | 'inPoint' | 'outPoint'
+interface StripDrag {
+  grabbed: 'playhead' | 'inPoint' | 'outPoint'
+  startX: number
+  /** From the pointer to the middle of the handle. */
+  offset: number
+  hasMoved: boolean
+}
+
+/** A press on a handle that moves less is a click on the strip: in a long recording the handles cover half a minute. */
+const DRAG_THRESHOLD_PX = 3
 
 /** The whole length of the footage, with the playhead and the part that is to be used. */
 export function TimeStrip({ player, asset }: { player: FootagePlayer; asset: Asset }) {
   const { time, inPoint, outPoint } = useStore(player.store)
   const stripRef = useRef<HTMLDivElement>(null)
-  const drag = useRef<DragMode | null>(null)
+  const drag = useRef<StripDrag | null>(null)
   const { duration, fps } = player
   const code = (at: number) => formatTimecode(at, fps)
   const place = (at: number) => `${duration > 0 ? (100 * at) / duration : 0}%`
 
-  function follow({ clientX }: PointerEvent) {
+  function timeAt(clientX: number) {
     const { left, width } = stripRef.current!.getBoundingClientRect()
-    const at = Math.min(duration, Math.max(0, ((clientX - left) / width) * duration))
-    if (drag.current === 'scrub') player.scrub(at)
-    else player.seek(player.trimTo(drag.current as 'inPoint' | 'outPoint', at))
+    return Math.min(duration, Math.max(0, ((clientX - left) / width) * duration))
+  }
+  function follow({ clientX }: PointerEvent) {
+    const dragged = drag.current
+    if (!dragged) return
+    const { grabbed, startX, offset } = dragged
+    if (grabbed === 'playhead') return player.scrub(timeAt(clientX))
+    dragged.hasMoved ||= Math.abs(clientX - startX) >= DRAG_THRESHOLD_PX
+    if (dragged.hasMoved) player.seek(player.trimTo(grabbed, timeAt(clientX + offset)))
   }
   function press(event: PointerEvent) {
     if (event.button !== 0 || duration <= 0) return
@@ -30,10 +45,21 @@ export function TimeStrip({ player, asset }: { player: FootagePlayer; asset: Ass
     player.pause()
     stripRef.current!.setPointerCapture(event.pointerId)
     const handle = (event.target as Element).closest<HTMLElement>('[data-trim]')
-    drag.current = (handle?.dataset['trim'] as DragMode | undefined) ?? 'scrub'
-    if (drag.current === 'scrub') follow(event)
+    const bounds = handle?.getBoundingClientRect()
+    drag.current = {
+      grabbed: (handle?.dataset['trim'] as 'inPoint' | 'outPoint' | undefined) ?? 'playhead',
+      startX: event.clientX,
+      offset: bounds ? bounds.left + bounds.width / 2 - event.clientX : 0,
+      hasMoved: false,
+    }
+    follow(event)
   }
-  const end = () => {
+  function release() {
+    const dragged = drag.current
+    drag.current = null
+    if (dragged && dragged.grabbed !== 'playhead' && !dragged.hasMoved) player.scrub(timeAt(dragged.startX))
+  }
+  const cancel = () => {
     drag.current = null
   }
   return (
@@ -49,9 +75,9 @@ export function TimeStrip({ player, asset }: { player: FootagePlayer; asset: Ass
       className={styles.strip}
       data-tall={asset.type === 'audio' || undefined}
       onPointerDown={press}
-      onPointerMove={(event) => drag.current && follow(event)}
-      onPointerUp={end}
-      onPointerCancel={end}
+      onPointerMove={follow}
+      onPointerUp={release}
+      onPointerCancel={cancel}
     >
       {asset.type === 'audio' && <ViewerWaveform asset={asset} duration={duration} />}
       <div className={styles.used} style={{ left: place(inPoint), width: place(outPoint - inPoint) }} />

@@ -17,15 +17,18 @@ export function drawingOf({ props }: Layer, assets: readonly Asset[]): Asset | u
   return props.type === 'image' ? assets.find(({ id, vector }) => vector && id === props.image.assetId) : undefined
 }
 
-/** Replaces a vector drawing by layers of its shapes, one for each look. Answers how many. */
-export async function convertVectorToPaths(layerId: string): Promise<number> {
+/**
+ * Replaces a vector drawing by layers of its shapes, one for each look. Answers how many, and adds what couldn't be
+ * converted, in words, to `lost`.
+ */
+export async function convertVectorToPaths(layerId: string, lost = new Set<string>()): Promise<number> {
   const { project } = editorStore.getState()
   const layer = findActiveLayer(project, layerId)
   const asset = layer && drawingOf(layer, project.assets)
   if (!asset) return 0
   return runAsTask('Converting vector to paths', async () => {
     try {
-      return await convert(layer, asset)
+      return await convert(layer, asset, lost)
     } catch (error) {
       showCommandFailure('convert-to-paths', 'Convert to Paths failed', error)
       return 0
@@ -33,7 +36,7 @@ export async function convertVectorToPaths(layerId: string): Promise<number> {
   })
 }
 
-async function convert({ id, effects }: Layer, asset: Asset): Promise<number> {
+async function convert({ id, effects }: Layer, asset: Asset, lost: Set<string>): Promise<number> {
   const refuse = (text: string, tone: 'info' | 'error' = 'error') => {
     showCommandResult(`Convert to Paths: ${text}`, tone)
     return 0
@@ -43,12 +46,13 @@ async function convert({ id, effects }: Layer, asset: Asset): Promise<number> {
   const drawing = await readSvgDrawing(await media.text())
   if (!drawing) return refuse('could not read the SVG')
   const { size, groups, skipped } = drawing
+  for (const phrase of skipped) lost.add(phrase)
   if (groups.length === 0) return refuse('no convertible shapes found', 'info')
   const layerSize = { x: asset.width ?? size.x, y: asset.height ?? size.y }
   const created = editorStore.getState().convertLayerToPaths(id, groups.map(toShape), size, layerSize)
   const count = `${created.length} path ${created.length === 1 ? 'layer' : 'layers'}`
-  const lost = effects.some(changesPicture) ? [...skipped, 'effects and masks'] : skipped
-  const rest = lost.length > 0 ? `, not converted: ${lost.join(', ')}` : ''
+  if (effects.some(changesPicture)) lost.add('effects and masks')
+  const rest = lost.size > 0 ? `, not converted: ${[...lost].join(', ')}` : ''
   if (created.length > 0) showCommandResult(`Converted to ${count}${rest}`)
   return created.length
 }

@@ -12,12 +12,16 @@ export function isTextToTrace({ type, adjustment }: Layer): boolean {
   return type === 'text' && !adjustment
 }
 
-/** What the message adds when the path doesn't show all that the layer did, or would have done later. */
-function lossOf(layer: Layer): string {
+/** What the layer does now or later that a path doesn't show. */
+export function lossesOf(layer: Layer): string[] {
   const isMoving =
     Boolean(layer.parentId) ||
     [...animatedPropertiesOf(layer)].some(({ property }) => property.keyframes.length > 0 || property.modifiers?.length)
-  const lost = [isMoving ? 'motion' : [], layer.effects.some(changesPicture) ? 'effects and masks' : []].flat()
+  return [isMoving ? 'motion' : [], layer.effects.some(changesPicture) ? 'effects and masks' : []].flat()
+}
+
+function withoutLost(layer: Layer): string {
+  const lost = lossesOf(layer)
   return lost.length > 0 ? `, without its ${lost.join(', ')}` : ''
 }
 
@@ -52,7 +56,7 @@ async function convertText(comp: Composition, layer: Layer, time: number, report
     const points = traced.reduce((sum, part) => sum + part.points, 0)
     const layers = created.length > 1 ? `, one layer for each of ${created.length} colors or strokes` : ''
     showCommandResult(
-      `Traced "${layer.name}" to ${points} points at ${Number(traced[0]!.scale.toFixed(2))}x${layers}${lossOf(layer)}`,
+      `Traced "${layer.name}" to ${points} points at ${Number(traced[0]!.scale.toFixed(2))}x${layers}${withoutLost(layer)}`,
     )
   }
   return created.length > 0
@@ -68,6 +72,6 @@ async function convertOutline(comp: Composition, layer: Layer, time: number, rep
   await reporter.step(0.8, 'Building the path layer')
   const created = editorStore.getState().replaceWithStaticPaths([layer.id], [{ name: layer.name, ...outline }])
   reporter.report(1)
-  if (created.length > 0) showCommandResult(`Converted "${layer.name}" to a path${lossOf(layer)}`)
+  if (created.length > 0) showCommandResult(`Converted "${layer.name}" to a path${withoutLost(layer)}`)
   return created.length > 0
 }

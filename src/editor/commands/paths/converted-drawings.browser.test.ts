@@ -3,8 +3,9 @@ import { importMediaFile } from '../../../media/import/import-media.ts'
 import { differentPixels, type Picture } from '../../../render/testing/pass-bench.ts'
 import { renderScene } from '../../../render/testing/scene-bench.ts'
 import { StatusMessageStore } from '../../services/feedback/status-message.ts'
-import { actions, activeComp, openTestComp } from '../../state/testing/test-store.ts'
+import { actions, activeComp, openTestComp, testLayer } from '../../state/testing/test-store.ts'
 import { convertVectorToPaths } from './convert-drawing.ts'
+import { convertLayers } from './convert-layers.ts'
 
 const SIZE = { width: 100, height: 100 }
 
@@ -26,11 +27,15 @@ function drawingOf(shape: string): File {
   return new File([svg], 'logo.svg', { type: 'image/svg+xml' })
 }
 
-async function convert(file: File, effectId?: string) {
+async function addDrawing(file: File): Promise<string> {
   const asset = (await importMediaFile(file))!
-  openTestComp([], { ...SIZE, bgColor: { r: 1, g: 1, b: 1, a: 1 } })
   actions.addAsset(asset)
-  const layerId = actions.addLayer('image', { assetId: asset.id })
+  return actions.addLayer('image', { assetId: asset.id })
+}
+
+async function convert(file: File, effectId?: string) {
+  openTestComp([], { ...SIZE, bgColor: { r: 1, g: 1, b: 1, a: 1 } })
+  const layerId = await addDrawing(file)
   if (effectId) actions.addEffect(layerId, effectId, {})
   await convertVectorToPaths(layerId)
 }
@@ -71,4 +76,14 @@ it('corners that a drawing cuts off can be made pointed', async () => {
 it('says that the effects of the drawing are lost', async () => {
   await convert(drawingOf('<path d="M20 90L80 90"/>'), 'drop-shadow')
   expect(StatusMessageStore.get().message?.text).toBe('Converted to 1 path layer, not converted: effects and masks')
+})
+
+it('says what any of several layers has lost', async () => {
+  openTestComp([testLayer('shape', 'ring')])
+  actions.addOrUpdateKeyframe('ring', 'transform.rotation', 1, 90)
+  const cut =
+    '<clipPath id="half"><path d="M0 0h50v50z"/></clipPath><rect width="90" height="90" clip-path="url(#half)"/>'
+  for (const shape of ['<path d="M20 90L80 90"/>', cut]) await addDrawing(drawingOf(shape))
+  await convertLayers(activeComp().layers)
+  expect(StatusMessageStore.get().message?.text).toBe('Convert to Paths: not converted: clip paths, motion')
 })

@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest'
+import { vectorDistance } from '../../document/geometry/vectors.ts'
 import { seededRandom } from '../../render/content/particles/seeded-random.ts'
 import type { GrayPatch } from './gray-patch.ts'
 import { type FollowSettings, PointFollower } from './point-follower.ts'
@@ -22,4 +23,53 @@ it.each(['low', 'medium', 'high'] as const)('stays at its window among equal one
     return Math.hypot(x - 62 - 2 * index, y - 70)
   })
   expect(Math.max(...errors)).toBeLessThan(1.5)
+})
+
+const softStep = (distance: number) => Math.min(1, Math.max(0, distance + 0.5))
+
+/** A camera's picture of a shape that turns around a moving point, and grows, before a mottled wall. */
+function turningShape(shape: (x: number, y: number) => number, frame: number, random: () => number) {
+  const [width, height] = [160, 160]
+  const point = { x: 60.3 + 0.7 * frame, y: 90.6 - 0.4 * frame }
+  const size = 1 + frame / 200
+  const [cos, sin] = [Math.cos(frame / 120) / size, Math.sin(frame / 120) / size]
+  const data = new Float64Array(width * height).map((_, at) => {
+    const [column, row] = [at % width, Math.floor(at / width)]
+    const [x, y] = [column + 0.5 - point.x, row + 0.5 - point.y]
+    const light = shape(cos * x + sin * y, cos * y - sin * x)
+    const wall = 90 + 30 * Math.sin(column / 5) * Math.cos(row / 7)
+    return Math.round((light < 0 ? wall : 200 * light + 20) + 6 * (random() - 0.5))
+  })
+  return { patch: { x: 0, y: 0, width, height, data }, point }
+}
+
+/** The corner of a phone's plain screen, with its dark frame. */
+const screenCorner = (x: number, y: number) => (Math.min(x, y) < -6 ? -1 : softStep(x) * softStep(y))
+
+it.each(['medium', 'high'] as const)('stays on the corner of a screen that turns, at quality %s', (quality) => {
+  const random = seededRandom(1)
+  const first = turningShape(screenCorner, 0, random)
+  const follower = new PointFollower({ trackSize: 40, confidence: 0.55, quality }, first.patch, first.point)
+  const errors = Array.from({ length: 60 }, (_, index) => {
+    const { patch, point } = turningShape(screenCorner, index + 1, random)
+    return vectorDistance(follower.follow(patch), point)
+  })
+  expect(Math.max(...errors)).toBeLessThan(0.7)
+})
+
+it('does not slide along an edge whose ends are further away', () => {
+  const random = seededRandom(1)
+  const edge = (shift: number): GrayPatch => {
+    const data = new Float64Array(140 * 140).map((_, at) => {
+      const [x, y] = [(at % 140) + 0.5 - 50 - shift, Math.floor(at / 140) + 0.5 - 70]
+      return Math.round(60 + 120 * softStep(20 - Math.abs(x)) * softStep(y) + 8 * (random() - 0.5))
+    })
+    return { x: 0, y: 0, width: 140, height: 140, data }
+  }
+  const follower = new PointFollower({ trackSize: 60, confidence: 0.55, quality: 'high' }, edge(0), { x: 50, y: 70 })
+  const errors = Array.from({ length: 30 }, (_, index) => {
+    const { x, y } = follower.follow(edge(1.3 * (index + 1)))
+    return Math.hypot(x - 51.3 - 1.3 * index, y - 70)
+  })
+  expect(Math.max(...errors)).toBeLessThan(0.3)
 })

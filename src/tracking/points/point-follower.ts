@@ -1,5 +1,8 @@
 import type { Tracker, TrackSample } from '../../document/records/tracking-types.ts'
 import type { Vec2 } from '../../document/records/value-types.ts'
+import type { LumaImage } from '../camera-solver/features/image-pyramid.ts'
+import { ReferencePatch } from '../camera-solver/features/reference-patch.ts'
+import type { Point2 } from '../camera-solver/math/three-space.ts'
 import { boxAround, squareOf, type GrayPatch } from './gray-patch.ts'
 import { MatchJudge } from './match-judge.ts'
 import { normalizeSquare, squareLengths, TemplateSearch, type TemplateMatch } from './template-search.ts'
@@ -16,6 +19,12 @@ const UNTOUCHED = 0.97
 
 export const templateSide = (trackSize: number): number => Math.max(8, Math.round(trackSize))
 
+const referenceRadius = (trackSize: number) => Math.min(24, Math.max(9, Math.round(0.375 * trackSize)))
+
+/** Of the square around a feature from which its look is learned. */
+export const learnedSide = (trackSize: number): number =>
+  Math.max(templateSide(trackSize), 2 * referenceRadius(trackSize) + 5)
+
 /** How a feature looks. It is cut on whole pixels, so the tracked point is kept beside it, from its corner. */
 interface Template {
   pixels: Float64Array
@@ -31,13 +40,22 @@ export class PointFollower {
   /** An adaptive tracker adds up the small errors of all its templates, unless it keeps measuring against an old one. */
   #anchor: Template
   #isCovered = false
+  /** Turns and grows with the feature, which the templates don't: they would slip off it. */
+  readonly #reference: ReferencePatch
 
-  /** The patch holds the feature's square. */
+  /** The patch holds the square from which the feature is learned. */
   constructor(settings: FollowSettings, patch: GrayPatch, position: Vec2) {
     this.#settings = settings
     this.#side = templateSide(settings.trackSize)
     this.#judge = new MatchJudge(position, settings.confidence, this.#side)
     this.#template = this.#anchor = this.#cut(patch, position)
+    this.#reference = new ReferencePatch(lumaOf(patch), inPatch(patch, position), {
+      radius: referenceRadius(settings.trackSize),
+      maxIterations: 40,
+      maxCorrection: 3,
+      damping: 0.03,
+      firmness: 0.15,
+    })
   }
 
   /** Finds the feature in a part of the next frame. */
@@ -49,15 +67,31 @@ export class PointFollower {
     const match = search.best(TRACKER_SEARCH_STEP[quality], heading && cornerOf(this.#template, patch, heading))
     let position = pointOf(this.#template, patch, quality === 'low' ? match : search.peakOf(match))
     const ok = this.#judge.accepts(position, match.score)
-    if (ok && quality === 'high') {
-      const anchored = this.#measureAnchor(new TemplateSearch(this.#anchor.pixels, this.#side, patch, lengths), match)
-      if (anchored) position = pointOf(this.#anchor, patch, anchored)
-      this.#isCovered = (this.#isCovered && match.score < SAME_LOOK) || this.#changedOnOneSide(patch, match)
-      // A template that took in what covers the feature would go along with that.
-      if (!this.#isCovered) this.#template = this.#cut(patch, position)
-      if (!anchored) this.#anchor = this.#template
-    }
+    if (ok && quality !== 'low') position = this.#settle(patch, match, position, lengths)
     return { ...position, ok, c: Math.min(1, Math.max(0, match.score)) }
+  }
+
+  /** The exact place of a feature that was matched, as far as it can be told. Learns how it looks there. */
+  #settle(patch: GrayPatch, match: TemplateMatch, matched: Vec2, lengths: (x: number, y: number) => number): Vec2 {
+    const image = lumaOf(patch)
+    const exact = this.#reference.find(image, inPatch(patch, matched))
+    if (!exact && this.#settings.quality !== 'high') return matched
+    const anchored = exact
+      ? null
+      : this.#measureAnchor(new TemplateSearch(this.#anchor.pixels, this.#side, patch, lengths), match)
+    const position = exact
+      ? { x: patch.x + exact[0], y: patch.y + exact[1] }
+      : anchored
+        ? pointOf(this.#anchor, patch, anchored)
+        : matched
+    this.#isCovered = (this.#isCovered && match.score < SAME_LOOK) || this.#changedOnOneSide(patch, match)
+    // A template that took in what covers the feature would go along with that.
+    if (!this.#isCovered) {
+      this.#template = this.#cut(patch, position)
+      if (!exact) this.#reference.cut(image, inPatch(patch, position))
+    }
+    if (!anchored) this.#anchor = this.#template
+    return position
   }
 
   #measureAnchor(search: TemplateSearch, near: Vec2): Vec2 | null {
@@ -97,4 +131,12 @@ function pointOf({ point }: Template, patch: GrayPatch, corner: Vec2): Vec2 {
 
 function cornerOf({ point }: Template, patch: GrayPatch, position: Vec2): Vec2 {
   return { x: position.x - patch.x - point.x, y: position.y - patch.y - point.y }
+}
+
+function inPatch(patch: GrayPatch, { x, y }: Vec2): Point2 {
+  return [x - patch.x, y - patch.y]
+}
+
+function lumaOf({ width, height, data }: GrayPatch): LumaImage {
+  return { width, height, data: Float32Array.from(data) }
 }

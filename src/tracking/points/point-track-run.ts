@@ -4,7 +4,7 @@ import type { Tracker, TrackSample } from '../../document/records/tracking-types
 import type { Vec2 } from '../../document/records/value-types.ts'
 import type { TrackingFrameReader } from '../frames/tracking-frame-reader.ts'
 import { boxAround } from './gray-patch.ts'
-import { templateSide } from './point-follower.ts'
+import { learnedSide, templateSide } from './point-follower.ts'
 import { PointTrackWorkerClient } from './point-track-worker-client.ts'
 
 export interface TrackProgress {
@@ -135,7 +135,7 @@ async function advanceTo(frame: number, followed: Followed, reader: TrackingFram
 
 function learnFeature({ tracker, worker, position }: Followed, reader: TrackingFrameReader) {
   const { id, trackSize, confidence, quality } = tracker
-  const box = boxAround(position, templateSide(trackSize), templateSide(trackSize))
+  const box = boxAround(position, learnedSide(trackSize), learnedSide(trackSize))
   const known = { settings: { trackSize, confidence, quality }, position }
   return worker.ask({ trackerId: id, box, pixels: reader.readPixels(box), known })
 }

@@ -87,8 +87,11 @@ export class FeatureTracker {
     const moved = this.#motion.track(this.#previous, pyramid, points)
     this.#live = this.#live.filter((feature, index) => {
       const point = moved[index]
-      if (point) feature.point = feature.patch.settle(pyramid[0]!, point)
-      return point
+      if (!point) return false
+      const exact = feature.patch.find(pyramid[0]!, point)
+      if (!exact) feature.patch.cut(pyramid[0]!, point)
+      feature.point = exact ?? point
+      return true
     })
   }
 

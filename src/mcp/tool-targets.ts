@@ -4,6 +4,7 @@ import type { Composition } from '../document/records/document-types.ts'
 import type { Layer } from '../document/records/layer-types.ts'
 import type { AnimatedProperty } from '../document/records/property-types.ts'
 import { isLayerLockedInComp } from '../document/records/solo-and-lock.ts'
+import { isShapeWithoutLook } from '../document/records/value-predicates.ts'
 import { findComp, findLayer, getActiveComp } from '../editor/state/document-lookups.ts'
 import { editorStore } from '../editor/state/editor-store.ts'
 import { getPropertyAtPath } from '../editor/state/properties/property-access.ts'
@@ -57,7 +58,8 @@ export function refuseLockedEffect(layer: Layer, instanceId: string | undefined)
 export function requirePropertyPath(layer: Layer, path: string): AnimatedProperty {
   if (!isWellFormed(path)) throw new McpToolError('Invalid property path. Call get_layer for supported paths.')
   if (path.startsWith('effects.')) refuseLockedEffect(layer, path.split('.')[1])
-  const property = getPropertyAtPath(layer, path)
+  const isHidden = path.startsWith('props.') && isShapeWithoutLook(layer)
+  const property = isHidden ? null : getPropertyAtPath(layer, path)
   if (property && Object.hasOwn(property, 'value') && Array.isArray(property.keyframes)) return property
   throw new McpToolError(`Layer "${layer.name}" has no property "${path}". Call get_layer to list its property paths.`)
 }

@@ -65,6 +65,12 @@ export function isBornAdjustment(layer: Layer): boolean {
   return layer.bornAdjustment ?? layer.adjustment ?? false
 }
 
+/** Whether a shape is only there for its place or its effects, as in nulls, and has no look that could be edited. */
+export function isShapeWithoutLook(layer: Layer): boolean {
+  const isNull = layer.isNull ?? layer.name === 'Null'
+  return shapePropsOf(layer) !== null && (isNull || isBornAdjustment(layer))
+}
+
 /** Of these kinds, a property carries at most one in all. */
 export function isExclusiveModifierKind(kind: ModifierKind): boolean {
   return kind === 'loop' || kind === 'bounce' || kind === 'overshoot' || kind === 'audio'

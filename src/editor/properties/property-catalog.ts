@@ -7,7 +7,7 @@ import {
 } from '../../document/records/font-axis-params.ts'
 import { layerPropertiesOf, type PropertyGroup } from '../../document/records/layer-properties.ts'
 import type { EffectInstance, Layer, LayerType } from '../../document/records/layer-types.ts'
-import { isBornAdjustment, shapePropsOf } from '../../document/records/value-predicates.ts'
+import { isShapeWithoutLook, shapePropsOf } from '../../document/records/value-predicates.ts'
 import { fontFamiliesUsed } from '../../document/text/style-runs.ts'
 import { fontAxisInfo, fontRegistryVersion } from '../../render/content/fonts/font-registry.ts'
 
@@ -76,8 +76,7 @@ const SHAPE_GROUPS = [
 
 function layerItems(layer: Layer): ListedProperty[] {
   if (!shapePropsOf(layer)) return itemsOf(layer, ...(LAYER_GROUPS[layer.type] ?? []))
-  const isNull = layer.isNull ?? layer.name === 'Null'
-  return isNull || isBornAdjustment(layer) ? [] : itemsOf(layer, ...SHAPE_GROUPS)
+  return isShapeWithoutLook(layer) ? [] : itemsOf(layer, ...SHAPE_GROUPS)
 }
 
 function* builtinSections(layer: Layer, producesAudio: boolean): Iterable<PropertySection> {

@@ -7,9 +7,9 @@ import {
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { mediumOf } from '../../../document/records/value-predicates.ts'
 import {
-  isBornAdjustment,
   isConnectorOrHull,
   isShapeLike,
+  isShapeWithoutLook,
   shapePropsOf,
 } from '../../../document/records/value-predicates.ts'
 import type { PropertyRowProps } from '../../properties/rows/row-types.ts'
@@ -106,8 +106,7 @@ function sourceSections(layer: Layer): SectionPlan[] {
 
 function shapeSection(layer: Layer): SectionPlan[] {
   const shape = shapePropsOf(layer)
-  const isNull = layer.isNull ?? layer.name === 'Null'
-  if (!shape || !isShapeLike(layer) || isNull || isBornAdjustment(layer)) return []
+  if (!shape || !isShapeLike(layer) || isShapeWithoutLook(layer)) return []
   const groups: GroupPlan[] = [
     {
       id: 'shape:stroke',

@@ -68,6 +68,19 @@ describe('an edit of one of several selected layers', () => {
     expect(positionOf('a')).toEqual({ x: 5, y: 100 })
   })
 
+  it('leaves nulls unseen, and adjustment layers as large as they are', () => {
+    const hidden = [
+      testLayer('shape', 'null', {}, { nullLayer: true }),
+      testLayer('shape', 'grade', {}, { adjustment: true }),
+    ]
+    open(testLayer('shape', 'box'), ...hidden)
+    setPaintColorOnSelection('box', 'fill', { r: 1, g: 0, b: 0, a: 1 }, 0)
+    setPropertyOnSelection('box', 'props.shape.strokeWidth', 5, 0)
+    setPropertyOnSelection('box', 'props.shape.size', { x: 9, y: 9 }, 0)
+    expect(layerNamed('box').props).toMatchObject({ shape: { size: { value: { x: 9, y: 9 } } } })
+    expect(['null', 'grade'].map((id) => layerNamed(id).props)).toEqual(hidden.map(({ props }) => props))
+  })
+
   it('gives each its own anchor when that is reset', () => {
     const path = testLayer('shape', 'path', {}, { shapeKind: 'path' })
     open(path, testLayer('shape', 'box'))

@@ -1,5 +1,5 @@
 import type { EffectInstance, Layer } from '../../../document/records/layer-types.ts'
-import { isColor, isShapeLike } from '../../../document/records/value-predicates.ts'
+import { isColor, isShapeLike, isShapeWithoutLook } from '../../../document/records/value-predicates.ts'
 import type { ColorEditorTarget, PaintSlot } from '../editor-store-types.ts'
 import { getPropertyAtPath } from './property-access.ts'
 import { modifierParamPath, parseEffectPath, parseModifierPath, retargetEffectPath } from './property-paths.ts'
@@ -36,6 +36,7 @@ export function matchingEffectIds(from: Layer, ids: readonly string[], to: Layer
 }
 
 export function equivalentPaintSlot(slot: PaintSlot, layer: Layer): PaintSlot | null {
+  if (isShapeWithoutLook(layer)) return null
   const isStroke = slot === 'stroke' || slot === 'textStroke'
   if (isShapeLike(layer)) return isStroke ? 'stroke' : 'fill'
   if (layer.props.type === 'text') return isStroke ? 'textStroke' : 'textFill'
@@ -48,6 +49,7 @@ export function mapPropertyPath(from: Layer, path: string, to: Layer): string | 
     return null
   }
   if (from === to) return path
+  if (path.startsWith('props.') && isShapeWithoutLook(to)) return null
   const modifier = parseModifierPath(path)
   if (modifier) return mapModifierPath(from, modifier, to)
   const effect = parseEffectPath(path)

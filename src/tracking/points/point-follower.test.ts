@@ -57,6 +57,22 @@ it.each(['medium', 'high'] as const)('stays on the corner of a screen that turns
   expect(Math.max(...errors)).toBeLessThan(0.7)
 })
 
+it.each(['medium', 'high'] as const)('loses a corner behind a passing finger, at quality %s', (quality) => {
+  const random = seededRandom(1)
+  const withFinger = (frame: number) => (x: number, y: number) =>
+    Math.hypot(x - 4 * (frame - 30), y / 3) < 14 ? 0.7 : screenCorner(x, y)
+  const first = turningShape(withFinger(0), 0, random)
+  const follower = new PointFollower({ trackSize: 40, confidence: 0.55, quality }, first.patch, first.point)
+  const found = Array.from({ length: 60 }, (_, index) => {
+    const { patch, point } = turningShape(withFinger(index + 1), index + 1, random)
+    const { ok, ...position } = follower.follow(patch)
+    return ok ? vectorDistance(position, point) : null
+  })
+  expect(Math.max(...found.map((error) => error ?? 0))).toBeLessThan(1.5)
+  expect(found.filter((error) => error === null).length).toBeLessThan(30)
+  expect(found.at(-1)).toBeLessThan(0.7)
+})
+
 it('does not slide along an edge whose ends are further away', () => {
   const random = seededRandom(1)
   const edge = (shift: number): GrayPatch => {

@@ -42,6 +42,8 @@ export class PointFollower {
   #isCovered = false
   /** Turns and grows with the feature, which the templates don't: they would slip off it. */
   readonly #reference: ReferencePatch
+  /** Whether the reference showed the exact place when the feature was last found. */
+  #wasExact = false
 
   /** The patch holds the square from which the feature is learned. */
   constructor(settings: FollowSettings, patch: GrayPatch, position: Vec2) {
@@ -52,7 +54,7 @@ export class PointFollower {
     this.#reference = new ReferencePatch(lumaOf(patch), inPatch(patch, position), {
       radius: referenceRadius(settings.trackSize),
       maxIterations: 40,
-      maxCorrection: 3,
+      maxCorrection: 8,
       damping: 0.03,
       firmness: 0.15,
     })
@@ -65,38 +67,38 @@ export class PointFollower {
     const search = new TemplateSearch(this.#template.pixels, this.#side, patch, lengths)
     const { heading } = this.#judge
     const match = search.best(TRACKER_SEARCH_STEP[quality], heading && cornerOf(this.#template, patch, heading))
-    let position = pointOf(this.#template, patch, quality === 'low' ? match : search.peakOf(match))
-    const ok = this.#judge.accepts(position, match.score)
-    if (ok && quality !== 'low') position = this.#settle(patch, match, position, lengths)
-    return { ...position, ok, c: Math.min(1, Math.max(0, match.score)) }
-  }
-
-  /** The exact place of a feature that was matched, as far as it can be told. Learns how it looks there. */
-  #settle(patch: GrayPatch, match: TemplateMatch, matched: Vec2, lengths: (x: number, y: number) => number): Vec2 {
-    const image = lumaOf(patch)
-    const exact = this.#reference.find(image, inPatch(patch, matched))
-    if (!exact && this.#settings.quality !== 'high') return matched
-    const anchored = exact
-      ? null
-      : this.#measureAnchor(new TemplateSearch(this.#anchor.pixels, this.#side, patch, lengths), match)
-    const position = exact
-      ? { x: patch.x + exact[0], y: patch.y + exact[1] }
-      : anchored
-        ? pointOf(this.#anchor, patch, anchored)
-        : matched
-    this.#isCovered = (this.#isCovered && match.score < SAME_LOOK) || this.#changedOnOneSide(patch, match)
-    // A template that took in what covers the feature would go along with that.
-    if (!this.#isCovered) {
-      this.#template = this.#cut(patch, position)
-      if (!exact) this.#reference.cut(image, inPatch(patch, position))
+    const matched = pointOf(this.#template, patch, quality === 'low' ? match : search.peakOf(match))
+    const exact = quality === 'low' ? null : this.#findExact(patch, matched)
+    // What a feature looks like doesn't change at once: this is a look-alike, or a finger in front of it.
+    const isOther = this.#wasExact && !exact && match.score < SAME_LOOK
+    const ok = this.#judge.accepts(matched, isOther ? -1 : match.score)
+    const c = Math.min(1, Math.max(0, match.score))
+    if (!ok) return { ...matched, ok, c }
+    this.#wasExact = exact !== null
+    const isAdaptive = quality === 'high'
+    const anchored = isAdaptive && !exact ? this.#measureAnchor(patch, lengths, match) : null
+    const position = exact ?? anchored ?? matched
+    if (exact || isAdaptive) {
+      this.#isCovered = (this.#isCovered && match.score < SAME_LOOK) || this.#changedOnOneSide(patch, match)
+      // A template that took in what covers the feature would go along with that.
+      if (!this.#isCovered) {
+        this.#template = this.#cut(patch, position)
+        if (!exact) this.#reference.cut(lumaOf(patch), inPatch(patch, position))
+      }
+      if (!anchored) this.#anchor = this.#template
     }
-    if (!anchored) this.#anchor = this.#template
-    return position
+    return { ...position, ok, c }
   }
 
-  #measureAnchor(search: TemplateSearch, near: Vec2): Vec2 | null {
+  #findExact(patch: GrayPatch, near: Vec2): Vec2 | null {
+    const found = this.#reference.find(lumaOf(patch), inPatch(patch, near))
+    return found && { x: patch.x + found[0], y: patch.y + found[1] }
+  }
+
+  #measureAnchor(patch: GrayPatch, lengths: (x: number, y: number) => number, near: Vec2): Vec2 | null {
+    const search = new TemplateSearch(this.#anchor.pixels, this.#side, patch, lengths)
     const match = search.bestNear(near, 2)
-    return match.score >= SAME_LOOK ? search.peakOf(match) : null
+    return match.score >= SAME_LOOK ? pointOf(this.#anchor, patch, search.peakOf(match)) : null
   }
 
   #changedOnOneSide(patch: GrayPatch, { x, y, score }: TemplateMatch): boolean {

@@ -1,5 +1,4 @@
 import { activePiecesOf } from '../../../document/evaluation/cut-pieces.ts'
-import { averageAffineScale } from '../../../document/geometry/affine-2d.ts'
 import { mapPathAffine2D } from '../../../document/layers/shape-outlines.ts'
 import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
 import { findLayer } from '../../../document/records/layer-lookup.ts'
@@ -7,7 +6,7 @@ import { numberParam } from '../../../document/records/number-param.ts'
 import { isColor, isVec2 } from '../../../document/records/value-predicates.ts'
 import type { Color, PathValue, Vec2 } from '../../../document/records/value-types.ts'
 import { type BandLevels, spectrumBandsOf } from '../../../sound/spectrum-bands.ts'
-import type { LayerJob } from '../../content/raster/layer-job.ts'
+import type { LayerJob, LayerState } from '../../content/raster/layer-job.ts'
 import { spectrumHeight, spectrumPath, spectrumThickness } from '../../effects/catalogue/spectrum-extent.ts'
 import type { RenderTarget } from '../../gpu/gpu-types.ts'
 import { unitePixels } from '../../gpu/pixel-rect.ts'
@@ -19,7 +18,7 @@ import { AudioSpectrumRenderer, type SpectrumSpec } from '../raster/spectrum-pai
 import { bufferMatrix, footprintOf, inverseForPass } from './buffer-space.ts'
 import { type EngineContext, withTargets } from './engine-context.ts'
 import type { AudioSpectra } from './engine-parts.ts'
-import { rasterKey } from './layer-space.ts'
+import { lengthScale, rasterKey } from './layer-space.ts'
 
 const MAGENTA: Color = { r: 1, g: 0, b: 1, a: 1 }
 const ORIGIN: Vec2 = { x: 0, y: 0 }
@@ -38,7 +37,7 @@ export function createAudioSpectra(engine: EngineContext): AudioSpectra {
         const { levels, isPending } = bandLevels(engine, job, params)
         if (isPending) engine.frameIncomplete = true
         const { width, height } = engine.scope
-        const spec = spectrumSpec(engine, job, path, params, levels)
+        const spec = spectrumSpec(engine, job.state, path, params, levels)
         const raster = renderer.get(`${rasterKey(engine, job.state)}:${instanceId}`, spec, width, height)
         const isOverLayer = numberParam(params, 'compositeOnOriginal', 0) >= 0.5
         // Alone, the spectrum takes the place of the layer, also when it is silent.
@@ -88,16 +87,15 @@ function bandLevels({ frame }: EngineContext, { state, comp, time }: LayerJob, p
 
 function spectrumSpec(
   { scope }: EngineContext,
-  { state: { matrix, spliced }, time }: LayerJob,
+  state: LayerState,
   path: PathValue,
   params: EvaluatedParams,
   levels: Float32Array,
 ): SpectrumSpec {
-  // Sizes are in the pixels of the layer's own composition, which may be scaled as part of another.
-  const scale = scope.resScale * (spliced ? averageAffineScale(spliced.groupAt(time)) : 1)
+  const scale = lengthScale(scope, state)
   const color = params['color']
   return {
-    baseline: mapPathAffine2D(path, bufferMatrix(scope, matrix)),
+    baseline: mapPathAffine2D(path, bufferMatrix(scope, state.matrix)),
     // Rounded, so that a steady sound needs no new picture.
     levels: Array.from(levels, (level) => Math.round(level * 1000) / 1000),
     maxHeight: spectrumHeight(params) * scale,

@@ -1,9 +1,9 @@
-import { multiplyAffine2D } from '../../../document/geometry/affine-2d.ts'
+import { averageAffineScale, multiplyAffine2D } from '../../../document/geometry/affine-2d.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { Affine2D } from '../../../document/records/geometry-types.ts'
 import { actsAsAdjustmentLayer } from '../../../document/records/value-predicates.ts'
 import type { LayerJob, LayerState } from '../../content/raster/layer-job.ts'
-import type { EngineContext } from './engine-context.ts'
+import type { DrawScope, EngineContext } from './engine-context.ts'
 
 /** A key for caches that keep one picture a layer, and one for each copy of a nested composition. */
 export function rasterKey({ scope }: EngineContext, { layer, spliced }: LayerState): string {
@@ -23,6 +23,18 @@ export function adjustedFrame({ spliced }: LayerState, comp: Composition): Compo
 /** The space of the effects of adjustment layers counts from there. */
 export function middleOf({ width, height }: Composition): Affine2D {
   return [1, 0, 0, 1, width / 2, height / 2]
+}
+
+/**
+ * Buffer pixels for each pixel that a layer's radii and distances are given in: those of its own composition, which may
+ * be seen larger or smaller as part of the one that is being drawn.
+ */
+export function lengthScale(
+  { resScale, groupMatrix }: Pick<DrawScope, 'resScale' | 'groupMatrix'>,
+  { spliced }: LayerState,
+): number {
+  const ofGroup = groupMatrix ? averageAffineScale(groupMatrix) : 1
+  return resScale * ofGroup * (spliced ? averageAffineScale(spliced.groupAt(spliced.baseTime)) : 1)
 }
 
 /** The space that effects work in: the layer's own, or the whole composition's for adjustment layers. */

@@ -13,7 +13,7 @@ import { bufferMatrix } from './buffer-space.ts'
 import { type EngineContext, withTargets, withCompleteness } from './engine-context.ts'
 import type { StillLayers, LayerRoute, PlacedPicture } from './engine-parts.ts'
 import { lookOf } from './layer-looks.ts'
-import { rasterKey } from './layer-space.ts'
+import { lengthScale, rasterKey } from './layer-space.ts'
 import { isStaticContent } from './static-content.ts'
 
 /** Of all pictures together; layers beyond that are drawn each time. */
@@ -29,7 +29,7 @@ function isSoft({ scope }: EngineContext, state: LayerState, { kind }: LayerRout
   if (blur?.effectId !== 'gaussian-blur' || others.length > 0 || state.world || scope.groupMatrix) return false
   if (kind !== 'padded' || !isStaticContent(state)) return false
   const { radius, repeatEdge } = blur.params
-  return Number(radius) * scope.resScale >= SOFT_RADIUS && !(Number(repeatEdge) > 0)
+  return Number(radius) * lengthScale(scope, state) >= SOFT_RADIUS && !(Number(repeatEdge) > 0)
 }
 
 interface Entry {

@@ -18,7 +18,7 @@ import type { LayerRoute } from './engine-parts.ts'
 import type { FrameJob } from './frame-job.ts'
 import { lookOf } from './layer-looks.ts'
 import { layerBlur, routeOf } from './layer-routes.ts'
-import { rasterKey } from './layer-space.ts'
+import { lengthScale, rasterKey } from './layer-space.ts'
 import { reEval } from './spliced-layers.ts'
 import { asDisplayColors } from './working-colors.ts'
 
@@ -97,9 +97,9 @@ export function penMaskAlpha(
 ): WebGLTexture | null {
   const [first] = masks
   if (!first) return null
-  const { width, height, resScale } = engine.scope
+  const { width, height } = engine.scope
   const key = `${rasterKey(engine, state)}:${first.instanceId}`
-  const specs = masks.map((mask) => maskSpec(mask, resScale))
+  const specs = masks.map((mask) => maskSpec(mask, lengthScale(engine.scope, state)))
   return engine.parts.masks.get(key, specs, bufferMatrix(engine.scope, state.matrix), width, height)
 }
 

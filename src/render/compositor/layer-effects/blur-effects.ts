@@ -4,10 +4,11 @@ import type { PassUniforms } from '../../../document/effects/effect-types.ts'
 import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
 import { numberParam } from '../../../document/records/number-param.ts'
 import { RESOLUTION_SLOT } from '../../effects/shaders/pass-conventions.ts'
+import type { LayerJob } from '../../content/raster/layer-job.ts'
 import type { RenderTarget } from '../../gpu/gpu-types.ts'
 import { bufferMatrix, inverseForPass } from '../engine/buffer-space.ts'
 import { type EngineContext, withTargets } from '../engine/engine-context.ts'
-import { effectSpaceMatrix } from '../engine/layer-space.ts'
+import { effectSpaceMatrix, lengthScale } from '../engine/layer-space.ts'
 import { asDisplayColors } from '../engine/working-colors.ts'
 import { runCopy } from '../passes/copy-passes.ts'
 import { type EffectJob, shownPixels } from './effect-job.ts'
@@ -26,18 +27,18 @@ function firstPassUniforms(
   { scope }: EngineContext,
   effectId: string,
   params: EvaluatedParams,
-  time: number,
+  { state, time }: LayerJob,
 ): PassUniforms | null {
   const uniforms = EffectRegistry.get(effectId)?.passes[0]?.uniforms(params, scope.width, scope.height, time)
-  if (uniforms) uniforms[RESOLUTION_SLOT] = scope.resScale
+  if (uniforms) uniforms[RESOLUTION_SLOT] = lengthScale(scope, state)
   return uniforms ?? null
 }
 
 export function* drawLensBlur(engine: EngineContext, effectJob: EffectJob): Steps<RenderTarget | null> {
   const { input, effect, job } = effectJob
   const { lensBlur } = engine.parts.renderers
-  const uniforms = firstPassUniforms(engine, 'lens-blur', effect.params, job.time)
-  if (!uniforms || uniforms[LENS_RADIUS_SLOT]! * engine.scope.resScale < SMALLEST_RADIUS) return null
+  const uniforms = firstPassUniforms(engine, 'lens-blur', effect.params, job)
+  if (!uniforms || uniforms[LENS_RADIUS_SLOT]! * uniforms[RESOLUTION_SLOT]! < SMALLEST_RADIUS) return null
   uniforms.set(inverseForPass(bufferMatrix(engine.scope, effectSpaceMatrix(job))))
   if (engine.parts.color.blendsLight) {
     uniforms[LENS_BLOOM_SLOT] = Math.max(1, uniforms[LENS_BLOOM_SLOT]! / BLOOM_OF_LIGHT)
@@ -51,8 +52,8 @@ export function drawBlurMap(engine: EngineContext, effectJob: EffectJob): Steps<
     const { blurMap } = engine.parts.renderers
     const { input, effect, job } = effectJob
     const { params } = effect
-    const { resScale } = engine.scope
-    const uniforms = firstPassUniforms(engine, 'blur-map', params, job.time)
+    const resScale = lengthScale(engine.scope, job.state)
+    const uniforms = firstPassUniforms(engine, 'blur-map', params, job)
     const layerId = params['mapLayer']
     const isVisible = Math.max(0, numberParam(params, 'maxRadius', 25)) * resScale >= SMALLEST_RADIUS
     if (!uniforms || !isVisible || typeof layerId !== 'string') return null

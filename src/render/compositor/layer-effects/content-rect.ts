@@ -16,7 +16,7 @@ import type { LayerJob, LayerState } from '../../content/raster/layer-job.ts'
 import { effectivePath, readShapeLook, type ShapeLook } from '../../content/raster/shape-values.ts'
 import { bufferMatrix } from '../engine/buffer-space.ts'
 import type { EngineContext } from '../engine/engine-context.ts'
-import { adjustedFrame, effectSpaceMatrix } from '../engine/layer-space.ts'
+import { adjustedFrame, effectSpaceMatrix, lengthScale } from '../engine/layer-space.ts'
 
 // What effects take for a layer's content. The editor's boxes are measured differently (content-box.ts): here a text
 // fills the composition, so that its effects stand still while it is typed.
@@ -84,7 +84,7 @@ export function effectPlace(engine: EngineContext, job: LayerJob): EffectPlace {
   const { center, size } = effectRect(engine, job.state, job.comp)
   return {
     matrix: bufferMatrix(engine.scope, effectSpaceMatrix(job)),
-    scale: engine.scope.resScale,
+    scale: lengthScale(engine.scope, job.state),
     content: boundsAround(center, size.x, size.y),
     isAdjustment: actsAsAdjustmentLayer(job.state.layer),
     effects: job.state.effects,

@@ -13,7 +13,7 @@ import { allPixels, containsPixels } from '../../gpu/pixel-rect.ts'
 import { bufferMatrix, inverseForPass } from '../engine/buffer-space.ts'
 import { type EngineContext, type FrameTargets, withTargets } from '../engine/engine-context.ts'
 import type { LastPass } from '../engine/engine-parts.ts'
-import { effectSpaceMatrix } from '../engine/layer-space.ts'
+import { effectSpaceMatrix, lengthScale } from '../engine/layer-space.ts'
 import { runClipRect } from '../passes/clip-rect-pass.ts'
 import { localContentRect, localContentSize, effectPlace, effectRect, isWholePicture } from './content-rect.ts'
 import type { EffectJob } from './effect-job.ts'
@@ -63,7 +63,7 @@ function runEffectPass(engine: EngineContext, effectJob: EffectJob, drawnPass: D
     if (!maps) return null
     const { width, height } = engine.scope
     const uniforms = pass.uniforms(effect.params, width, height, job.time)
-    uniforms[RESOLUTION_SLOT] = engine.scope.resScale
+    uniforms[RESOLUTION_SLOT] = lengthScale(engine.scope, job.state)
     if (pass.wholePictureSlot !== undefined) uniforms[pass.wholePictureSlot] = Number(isWholePicture(job.state))
     if (pass.drawnAreaSlot !== undefined) uniforms.set(sidesOf(current.drawn), pass.drawnAreaSlot)
     if (pass.blendsLightSlot !== undefined) uniforms[pass.blendsLightSlot] = Number(engine.parts.color.blendsLight)

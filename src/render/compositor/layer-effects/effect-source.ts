@@ -25,7 +25,9 @@ export function* renderEffectSource(
 ): Steps<EffectSource | null> {
   const { state } = job
   const effects = effectsBefore(state.effects, effectIndex)
-  const flat: LayerJob = { ...job, state: { ...state, matrix: IDENTITY_AFFINE, effects } }
+  // In the layer's own pixels, however large the composition is seen that it was taken from.
+  const spliced = state.spliced && { ...state.spliced, groupAt: () => IDENTITY_AFFINE }
+  const flat: LayerJob = { ...job, state: { ...state, matrix: IDENTITY_AFFINE, effects, ...(spliced && { spliced }) } }
   const bounds = sourceBounds(engine, flat)
   const scope = sourceScope(engine, job, bounds)
   if (!scope) return null

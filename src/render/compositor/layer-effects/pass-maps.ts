@@ -7,6 +7,7 @@ import { MINIMAX_REACH_PASSES } from '../../effects/shaders/minimax-shaders.ts'
 import type { RenderTarget } from '../../gpu/gpu-types.ts'
 import { type EngineContext, type FrameTargets, withTargets } from '../engine/engine-context.ts'
 import type { MapLayerInfo } from '../engine/engine-parts.ts'
+import { lengthScale } from '../engine/layer-space.ts'
 import { asDisplayColors } from '../engine/working-colors.ts'
 import { tightenAlphaRect } from './alpha-bounds.ts'
 import type { EffectJob } from './effect-job.ts'
@@ -34,7 +35,7 @@ export function* drawPassMaps(
     map = yield* maps.render(layerIn(mapLayerParam), job, pass.mapLayerPositionIndependent)
   }
   if (mapLayerParam && !map && !pass.mapLayerOptional) return null
-  if (map) map = yield* finishMap(engine, own, effect, pass, map)
+  if (map) map = yield* finishMap(engine, own, effect, pass, map, lengthScale(engine.scope, job.state))
   const other = second && isOpen(effect, second.gate) ? yield* maps.render(layerIn(second.param), job) : null
   const numbers = other && asDisplayColors(engine, own, other.target)
   return {
@@ -56,6 +57,7 @@ function* finishMap(
   { params }: EvaluatedEffect,
   pass: EffectPass,
   { target, info }: NonNullable<PassMaps['map']>,
+  resScale: number,
 ): Steps<PassMaps['map']> {
   const isNumbers = pass.mapLayerNumbers?.(params) === true
   let map = isNumbers ? asDisplayColors(engine, own, target) : own.take(target)
@@ -65,7 +67,7 @@ function* finishMap(
   soften()
   const dilation = pass.mapDilateParam ? numberParam(params, pass.mapDilateParam, 0) : 0
   if (dilation > 0) {
-    map = own.replace(map, yield* dilate(engine, map, dilation))
+    map = own.replace(map, yield* dilate(engine, map, dilation, resScale))
     soften()
   }
   if (!pass.mapLayerTightRect) return { target: map, info }
@@ -73,9 +75,9 @@ function* finishMap(
 }
 
 /** Widens colour and alpha to all sides, by composition pixels. */
-function dilate(engine: EngineContext, map: RenderTarget, radius: number): Steps<RenderTarget> {
+function dilate(engine: EngineContext, map: RenderTarget, radius: number, resScale: number): Steps<RenderTarget> {
   return withTargets(engine, function* (own) {
-    const { width, height, resScale } = engine.scope
+    const { width, height } = engine.scope
     let current = map
     for (const { key, glsl, uniforms, isNeutral } of MINIMAX_REACH_PASSES) {
       if (isNeutral?.({ radius })) continue

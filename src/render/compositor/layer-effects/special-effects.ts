@@ -9,6 +9,7 @@ import { currentLutFiles } from '../color/color-providers.ts'
 import { scaledSize } from '../engine/buffer-space.ts'
 import { type EngineContext, withTargets } from '../engine/engine-context.ts'
 import type { EffectRenderer } from '../engine/engine-parts.ts'
+import { lengthScale } from '../engine/layer-space.ts'
 import { penMaskAlpha } from '../engine/track-mattes.ts'
 import { runMatte } from '../passes/matte-pass.ts'
 import { drawBlurMap, drawLensBlur } from './blur-effects.ts'
@@ -63,11 +64,12 @@ const byPart =
     rendererOf(engine)(input, effect, job, index)
 
 function drawGlow(engine: EngineContext, effectJob: EffectJob): Steps<RenderTarget | null> {
-  const { input, effect } = effectJob
+  const { input, effect, job } = effectJob
   const { scope, parts } = engine
+  const resScale = lengthScale(scope, job.state)
   const shown = shownPixels(effectJob)
   const { blendsLight } = parts.color
-  return parts.renderers.glow.render({ input, shown, params: effect.params, resScale: scope.resScale, blendsLight })
+  return parts.renderers.glow.render({ input, shown, params: effect.params, resScale, blendsLight })
 }
 
 function* drawDistanceToEdge(engine: EngineContext, { input, effect, job }: EffectJob): Steps<RenderTarget | null> {
@@ -75,7 +77,10 @@ function* drawDistanceToEdge(engine: EngineContext, { input, effect, job }: Effe
   const { padOffset, resScale } = engine.scope
   const { width: w, height: h } = scaledSize(job.comp, resScale)
   const frame = { x: padOffset?.x ?? 0, y: padOffset?.y ?? 0, w, h }
-  return yield* distanceToEdge.render({ input, params: effect.params, resScale, frame })
+  return yield* distanceToEdge.render({
+    ...{ input, params: effect.params, frame },
+    resScale: lengthScale(engine.scope, job.state),
+  })
 }
 
 const SPECIAL_EFFECTS: ReadonlyMap<string, DrawEffect> = new Map<string, DrawEffect>([

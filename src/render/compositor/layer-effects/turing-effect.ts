@@ -3,7 +3,7 @@ import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
 import type { RenderTarget } from '../../gpu/gpu-types.ts'
 import { bufferMatrix, inverseForPass } from '../engine/buffer-space.ts'
 import { type EngineContext, withTargets } from '../engine/engine-context.ts'
-import { effectSpaceMatrix } from '../engine/layer-space.ts'
+import { effectSpaceMatrix, lengthScale } from '../engine/layer-space.ts'
 import { asDisplayColors } from '../engine/working-colors.ts'
 import { effectRect } from './content-rect.ts'
 import type { EffectJob } from './effect-job.ts'
@@ -22,7 +22,7 @@ export function drawTuringPattern(
     size,
   }
   const passes = EffectRegistry.get(effect.effectId)?.passes ?? []
-  const { resScale } = engine.scope
+  const resScale = lengthScale(engine.scope, state)
   return withTargets(engine, function* (own) {
     const drawSource = function* () {
       const source = state.layer.adjustment ? null : yield* engine.parts.effects.renderSource(job, index)

@@ -22,6 +22,7 @@ import type { RenderTarget } from '../../gpu/gpu-types.ts'
 import { bufferMatrix, scaledMatrix, scaledSize } from '../engine/buffer-space.ts'
 import { type DrawScope, type EngineContext, within } from '../engine/engine-context.ts'
 import { drawPlainLayer } from '../engine/layer-routes.ts'
+import { lengthScale } from '../engine/layer-space.ts'
 import { isStaticContent } from '../engine/static-content.ts'
 import { paintedBounds } from '../layer-effects/content-rect.ts'
 import { colorsEverything, shownThroughEffects } from '../layer-effects/effect-reach.ts'
@@ -187,14 +188,15 @@ function flatAreas(
   const frame = { minX: 0, minY: 0, maxX: comp.width, maxY: comp.height }
   const near = intersectBounds(growBounds(uniteBounds(painted, frame), comp.width / 2, comp.height / 2), visible)
   const ends = near ? uniteBounds(near, painted) : painted
-  const reached = shownThroughEffects(painted, { matrix, scale: 1, content: local, effects }, ends)
+  const unit = lengthScale({ resScale: 1, groupMatrix: null }, state)
+  const reached = shownThroughEffects(painted, { matrix, scale: unit, content: local, effects }, ends)
   const shown = intersectBounds(reached, visible)
   const waste = shown ? areaOf(reached) / areaOf(shown) : 0
   const isWorthWhole = waste > 1 && waste <= MOST_WASTE && engine.parts.stills.staysFlat(job)
   return (scale) => {
     if (!shown) return null
     const scaled = (bounds: Bounds) => mapBounds([scale, 0, 0, scale, 0, 0], bounds)
-    const place = { matrix: scaledMatrix({ resScale: scale }, matrix), scale, content: local, effects }
+    const place = { matrix: scaledMatrix({ resScale: scale }, matrix), scale: scale * unit, content: local, effects }
     const areaFor = (frame: Bounds) =>
       neededArea({ content: scaled(painted), frame: scaled(frame), visible: scaled(ends), place })
     const seen = areaFor(shown)

@@ -30,18 +30,28 @@ export function propertyRange(layer: Layer | undefined, path: string, time?: num
 
 /** Of what happens so many times per second. With fewer, 128 beats a minute would be off the music within a film. */
 const DECIMALS_OF_RATES = 4
+/** As many as a number keeps unless its steps are finer. */
+const USUAL_DECIMALS = 2
+
+/** Fields that grade in thousandths would otherwise keep hundredths: a step of black that is seen. */
+function decimalsOf({ countsAs, step = 1 }: EffectParamDefinition): number | undefined {
+  if (countsAs !== undefined) return DECIMALS_OF_RATES
+  const decimals = Math.ceil(-Math.log10(step))
+  return decimals > USUAL_DECIMALS ? decimals : undefined
+}
 
 function effectParamRange(layer: Layer, path: string, time: number | undefined): ValueRange {
   const found = path.startsWith('effects.') ? findEffectParam(layer, path) : null
   if (!found?.param) return NO_RANGE
   const { instance, param } = found
-  const { max, integer, unit, countsAs } = param
+  const { max, integer, unit } = param
+  const decimals = decimalsOf(param)
   const min = effectiveParamMin(param, instance, getEffectDefinition(instance)!.params, time)
   return {
     ...(min !== undefined && { min }),
     ...(max !== undefined && { max }),
     ...(integer && { integer }),
-    ...(countsAs !== undefined && { decimals: DECIMALS_OF_RATES }),
+    ...(decimals !== undefined && { decimals }),
     ...(unit && { unit }),
   }
 }

@@ -210,12 +210,16 @@ it('keeps the blend mode that was tried out only when it is chosen', async () =>
   expect([layerNamed('a').blendMode, layerNamed('b').blendMode]).toEqual(['normal', 'normal'])
 })
 
-it('keeps a typed rate on the beat of the music', async () => {
+it.each([
+  ['a rate on the beat of the music', 'twitch', 'frequency', '128/60', 128 / 60, 4],
+  ['the black point of a grade', 'levels-rgba', 'redInputBlack', '10/255', 10 / 255, 3],
+  ['an offset in linear light', 'exposure', 'offset', '0.0012', 0.0012, 4],
+])('keeps the decimals of %s', async (_, effectId, param, typed, value, decimals) => {
   installEffectCatalogue()
-  actions.addEffect('a', 'twitch', defaultEffectParams(EffectRegistry.get('twitch')!))
-  const path = `effects.${layerNamed('a').effects[0]!.id}.frequency`
+  actions.addEffect('a', effectId, defaultEffectParams(EffectRegistry.get(effectId)!))
+  const path = `effects.${layerNamed('a').effects[0]!.id}.${param}`
   show(path)
   await mouse.click(field('Value'))
-  await userEvent.keyboard('128/60{Enter}')
-  expect(valueOf('a', path)).toBeCloseTo(128 / 60, 4)
+  await userEvent.keyboard(`${typed}{Enter}`)
+  expect(valueOf('a', path)).toBeCloseTo(value, decimals)
 })

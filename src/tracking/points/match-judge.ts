@@ -29,6 +29,11 @@ export class MatchJudge {
     return this.#heading
   }
 
+  /** How well the feature matches as long as nothing happens to it; null before the first match. */
+  get usualScore(): number | null {
+    return this.#usualScore
+  }
+
   /** To be asked once for each frame, in order. */
   accepts(position: Vec2, score: number): boolean {
     const usual = this.#usualScore ?? score

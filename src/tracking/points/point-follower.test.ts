@@ -28,7 +28,7 @@ it.each(['low', 'medium', 'high'] as const)('stays at its window among equal one
 const softStep = (distance: number) => Math.min(1, Math.max(0, distance + 0.5))
 
 /** A camera's picture of a shape that turns around a moving point, and grows, before a mottled wall. */
-function turningShape(shape: (x: number, y: number) => number, frame: number, random: () => number) {
+function turningShape(shape: (x: number, y: number) => number, frame: number, random: () => number, grain = 6) {
   const [width, height] = [160, 160]
   const point = { x: 60.3 + 0.7 * frame, y: 90.6 - 0.4 * frame }
   const size = 1 + frame / 200
@@ -38,7 +38,7 @@ function turningShape(shape: (x: number, y: number) => number, frame: number, ra
     const [x, y] = [column + 0.5 - point.x, row + 0.5 - point.y]
     const light = shape(cos * x + sin * y, cos * y - sin * x)
     const wall = 90 + 30 * Math.sin(column / 5) * Math.cos(row / 7)
-    return Math.round((light < 0 ? wall : 200 * light + 20) + 6 * (random() - 0.5))
+    return Math.round((light < 0 ? wall : 200 * light + 20) + grain * (random() - 0.5))
   })
   return { patch: { x: 0, y: 0, width, height, data }, point }
 }
@@ -72,6 +72,22 @@ it.each(['medium', 'high'] as const)('loses a corner behind a passing finger, at
   expect(found.filter((error) => error === null).length).toBeLessThan(30)
   expect(found.at(-1)).toBeLessThan(0.7)
 })
+
+it.each(['medium', 'high'] as const)(
+  'follows a spot through the grain of a film shot at night, at quality %s',
+  (quality) => {
+    const random = seededRandom(1)
+    const spot = (x: number, y: number) => softStep(6 - Math.hypot(x, y)) || -1
+    const first = turningShape(spot, 0, random, 50)
+    const follower = new PointFollower({ trackSize: 40, confidence: 0.55, quality }, first.patch, first.point)
+    const errors = Array.from({ length: 30 }, (_, index) => {
+      const { patch, point } = turningShape(spot, index + 1, random, 50)
+      const { ok, ...position } = follower.follow(patch)
+      return ok ? vectorDistance(position, point) : Infinity
+    })
+    expect(Math.max(...errors)).toBeLessThan(1.5)
+  },
+)
 
 it('does not slide along an edge whose ends are further away', () => {
   const random = seededRandom(1)

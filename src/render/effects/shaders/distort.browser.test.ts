@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest'
 import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
 import { drawEffect, type EffectJob } from '../../testing/effect-bench.ts'
-import { bytesAt, picture, type Picture, type Pixel, pixelAt } from '../../testing/pass-bench.ts'
+import { bytesAt, largestDifference, picture, type Picture, type Pixel, pixelAt } from '../../testing/pass-bench.ts'
 
 const FLOAT: EffectJob = { format: 'rgba32f' }
 const CLEAR: Pixel = [0, 0, 0, 0]
@@ -129,6 +129,16 @@ describe('distortions show', () => {
   it.each(ROWS)('%s %s', (id, _name, params, at, from, job = FLOAT) => {
     const input = job.content ? smallPlaces : places
     expect(pixelOf(drawEffect(id, input, params, job), at)).toEqual(near(from))
+  })
+
+  it('the same through a soft map as through a solid one of the same colors', () => {
+    const stripes = picture(SIDE, SIDE, (x) => [Number(x % 8 < 4), 0, 0, 1])
+    const value = (x: number, y: number) => Math.max(0, 1 - Math.hypot(x - MIDDLE, y - MIDDLE) / 30)
+    const through = (isSoft: boolean) => {
+      const light = picture(SIDE, SIDE, (x, y) => [value(x, y), value(x, y), 0, isSoft ? value(x, y) : 1])
+      return drawEffect('displacement-map', stripes, { maxDisp: moved(20, 20), quality: 2 }, { ...FLOAT, map: light })
+    }
+    expect(largestDifference(through(true), through(false))).toBeLessThan(3)
   })
 
   it('Turbulence with smooth bends that stand still at pinned edges, the same at every resolution', () => {

@@ -12,7 +12,7 @@ const MOST = 32
 export class PassedFrames {
   /** How many are kept. */
   readonly room: number
-  readonly #frames = new Map<number, VideoSample>()
+  #frames = new Map<number, VideoSample>()
 
   constructor(width: number, height: number) {
     this.room = clamp(Math.floor(BUDGET_BYTES / (1.5 * width * height)), 2, MOST)
@@ -24,16 +24,20 @@ export class PassedFrames {
   }
 
   async keep(index: number, sample: VideoSample): Promise<void> {
-    if (this.#frames.has(index)) return
+    const frames = this.#frames
+    if (frames.has(index)) return
     const copy = await copyOfSample(sample)
     if (!copy) return
-    this.#frames.set(index, copy)
+    // The film may have been closed meanwhile.
+    if (frames !== this.#frames) return copy.close()
+    frames.set(index, copy)
     const [oldest] = this.#frames.keys()
     if (this.#frames.size > this.room) this.#drop(oldest!)
   }
 
   clear(): void {
-    for (const index of [...this.#frames.keys()]) this.#drop(index)
+    for (const frame of this.#frames.values()) frame.close()
+    this.#frames = new Map()
   }
 
   #drop(index: number) {

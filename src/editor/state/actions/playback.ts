@@ -2,6 +2,7 @@ import { clampTimeToComp, rememberCompTime, restoredCompTime } from '../comp-tim
 import { changeDocumentWithoutUndo } from '../document-commit.ts'
 import { findComp, getActiveComp } from '../document-lookups.ts'
 import type { EditorStoreState } from '../editor-store-types.ts'
+import { leaveMaskEditing } from '../selection-cleanup.ts'
 import { getState, setState } from '../store-state.ts'
 import { snapToCompFrame } from '../time-functions.ts'
 
@@ -40,6 +41,7 @@ export function showComp(draft: EditorStoreState, compId: string) {
   if (draft.selectedKeyframes.length > 0) draft.selectedKeyframes = []
   if (draft.selectedEffectIds.length > 0) draft.selectedEffectIds = []
   if (draft.selectedPropertyRows.length > 0) draft.selectedPropertyRows = []
+  leaveMaskEditing(draft)
   draft.currentTime = restoredCompTime(draft, findComp(draft.project, compId))
 }
 

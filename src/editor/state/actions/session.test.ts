@@ -193,6 +193,7 @@ describe('selections', () => {
     ['undone', () => actions.undo()],
     ['removed', () => actions.removeEffect('box', state().selectedEffectIds[0] ?? '')],
     ['deleted with its layer', () => actions.removeLayers(['box'])],
+    ['left for another composition', () => void actions.createComp()],
   ])('give the tool back when the mask being drawn is %s', (_, lose) => {
     actions.setActiveTool('shape')
     actions.addMaskAndDraw('box')

@@ -9,6 +9,7 @@ import { listContours } from '../paths/path-model.ts'
 import { toRegionRing } from '../paths/regions.ts'
 import { pointInRing } from '../paths/rings.ts'
 import type { Composition } from '../records/document-types.ts'
+import { findLayer } from '../records/layer-lookup.ts'
 import type { Layer, ShapeProps } from '../records/layer-types.ts'
 import { isLayerLockedInComp } from '../records/solo-and-lock.ts'
 import { isLayer3D, isPictureLayer } from '../records/three-d-switch.ts'
@@ -34,9 +35,18 @@ export function hitTestLayers(
   return topmostLayerAt(comp, project, point, t, canBeHit)
 }
 
-/** Grades, and hidden layers that only cut others; but not letters, which are seen in what they cut. */
-export const isSeenThrough = ({ adjustment, visible, type }: Layer) =>
-  adjustment === true || (!visible && type !== 'text')
+/**
+ * Grades, hidden layers that only cut others, and what a stencil has cut away there. Letters are seen in what they cut,
+ * so that it leaves the pointer to them wherever it lies in the stack.
+ */
+export function isSeenThrough(layer: Layer, comp: Composition, project: MediaSources, point: Vec2, t: number): boolean {
+  const { adjustment, visible, type, matteLayerId, matteInverted } = layer
+  if (adjustment || (!visible && type !== 'text')) return true
+  const stencil = matteInverted ? null : findLayer(comp, matteLayerId)
+  if (!stencil) return false
+  const isLetters = stencil.type === 'text' && !isLayerLockedInComp(stencil, comp)
+  return isLetters || !containsPoint(comp, project, stencil, point, t)
+}
 
 /** What covers all other layers that are meant, as the picture shows them. */
 export function topmostLayerAt(

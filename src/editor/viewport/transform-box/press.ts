@@ -28,12 +28,13 @@ export function layerUnder(scene: DragScene, point: Vec2): Layer | null {
   const { comp, project, time } = scene
   const { directCanvasSelection, selectedLayerIds } = editorStore.getState()
   const top = hitTestLayers(comp, project, point, time, directCanvasSelection ? undefined : selectedLayerIds)
-  return top && isSeenThrough(top) && !selectedLayerIds.includes(top.id) ? layerSeenThrough(scene, top, point) : top
+  if (!top || selectedLayerIds.includes(top.id)) return top
+  return isSeenThrough(top, comp, project, point, time) ? layerSeenThrough(scene, top, point) : top
 }
 
 /** The layer itself where nothing lies below it. */
 function layerSeenThrough({ comp, project, time }: DragScene, layer: Layer, point: Vec2): Layer {
-  const seen = comp.layers.filter((other) => !isSeenThrough(other)).map(({ id }) => id)
+  const seen = comp.layers.filter((other) => !isSeenThrough(other, comp, project, point, time)).map(({ id }) => id)
   return hitTestLayers(comp, project, point, time, seen) ?? layer
 }
 
@@ -70,7 +71,9 @@ export function pressWithSelectTool(scene: DragScene, press: BoxPress): PressAns
   }
   const hit = layerUnder(scene, point)
   if (!hit) return directCanvasSelection ? createMarqueeDrag(scene, point, shiftKey) : null
-  const seen = hit.adjustment && directCanvasSelection ? layerSeenThrough(scene, hit, point) : hit
+  const { comp, project, time } = scene
+  const isPassed = directCanvasSelection && hit.visible && isSeenThrough(hit, comp, project, point, time)
+  const seen = isPassed ? layerSeenThrough(scene, hit, point) : hit
   if (press.isDoubleClick && openContent(scene, seen, point)) return 'taken'
   const isSelected = selectedLayerIds.includes(hit.id)
   if (shiftKey) selectLayers([hit.id], 'toggle')

@@ -111,12 +111,28 @@ describe('selecting in the picture', () => {
     actions.selectLayers(['stencil'])
     await mouse.click(at(500, 500))
     expect(selected()).toEqual(['stencil'])
-    open(
-      testLayer('text', 'letters', { visible: false }),
-      testLayer('shape', 'photo', { matteLayerId: 'letters' }, large),
-    )
+    const letters = testLayer('text', 'letters', { visible: false })
+    const photo = testLayer('shape', 'photo', { matteLayerId: 'letters' }, large)
+    open(letters, photo)
     await mouse.click(at(500, 500))
     expect(selected()).toEqual(['letters'])
+    open(photo, letters)
+    await mouse.click(at(460, 500))
+    expect(selected()).toEqual(['letters'])
+    actions.selectLayers(['photo'])
+    await mouse.click(at(520, 500))
+    expect(selected()).toEqual(['photo'])
+    await mouse.click(at(520, 500))
+    expect(editorStore.getState().textEditLayerId).toBe('letters')
+  })
+
+  it('reaches what lies below the part of a layer that a stencil cuts away', async () => {
+    const card = testLayer('shape', 'card', { matteLayerId: 'hole' }, { shapeSize: { x: 1000, y: 1000 } })
+    open(card, square('hole', 200, 200, {}, { visible: false }), square('film', 600, 200), square('under', 200, 200))
+    await mouse.click(at(600, 200))
+    expect(selected()).toEqual(['film'])
+    await mouse.click(at(200, 200))
+    expect(selected()).toEqual(['card'])
   })
 
   it('takes all that a rectangle touches', async () => {

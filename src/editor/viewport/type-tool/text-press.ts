@@ -18,7 +18,7 @@ const store = () => editorStore.getState()
 function layerUnder({ comp, project, time }: DragScene, point: Vec2): Layer | null {
   const { textEditLayerId } = store()
   const edited = textEditLayerId ? hitTestLayers(comp, project, point, time, [textEditLayerId]) : null
-  const seen = comp.layers.filter((layer) => !layer.isNull && !isSeenThrough(layer))
+  const seen = comp.layers.filter((layer) => !layer.isNull && !isSeenThrough(layer, comp, project, point, time))
   return edited ?? hitTestLayers(comp, project, point, time, new Set(seen.map(({ id }) => id)))
 }
 

@@ -42,8 +42,9 @@ function mapEase(change: (coordinate: EaseCoordinate) => number): CubicBezierEas
   return { x1: change('x1'), y1: change('y1'), x2: change('x2'), y2: change('y2') }
 }
 
-export function clampCubicEase(ease: Readonly<CubicBezierEase>): CubicBezierEase {
-  return mapEase((key) => clampEaseCoordinate(ease[key]))
+/** In time, handles stay between the ends. In value they may leave them, as those of a curve that overshoots do. */
+export function clampCubicEase({ x1, y1, x2, y2 }: Readonly<CubicBezierEase>): CubicBezierEase {
+  return { x1: clampEaseCoordinate(x1), y1, x2: clampEaseCoordinate(x2), y2 }
 }
 
 export function sameCubicEase(a: Readonly<CubicBezierEase>, b: Readonly<CubicBezierEase>): boolean {

@@ -57,11 +57,14 @@ function refuseOthers(event: InputEvent<HTMLInputElement>) {
 }
 
 function CoordinateInput({ editValue, label, onCommit, onEnd }: EasingCoordinateFieldProps & { onEnd: () => void }) {
-  const [text, setText] = useState(() => editValue.toFixed(2))
+  const [shownFirst] = useState(() => editValue.toFixed(2))
+  const [text, setText] = useState(shownFirst)
   const isDone = useRef(false)
   function save() {
     const typed = Number(text)
-    if (text !== '' && Number.isFinite(typed)) onCommit(clampEaseCoordinate(typed))
+    // What was only looked at may lie beyond 0 and 1, or have more decimals.
+    if (text === shownFirst) onCommit(editValue)
+    else if (text !== '' && Number.isFinite(typed)) onCommit(clampEaseCoordinate(typed))
   }
   function finish(commits: boolean) {
     if (isDone.current) return

@@ -9,10 +9,16 @@ const SQUARE = { left: 80, top: 16, size: 200 }
 const GRID_MARKS = [0, 0.25, 0.5, 0.75, 1]
 
 const xOf = (x: number) => SQUARE.left + SQUARE.size * x
-const yOf = (y: number) => SQUARE.top + SQUARE.size * (1 - y)
 
-/** Where the pointer is in the unit square; with Shift on the nearest quarter. */
-function easePointAt(svg: SVGSVGElement, { clientX, clientY, shiftKey }: DragPointer) {
+/** The values from the bottom of the square to its top: 0 to 1, or more when a handle lies beyond. */
+function shownValues({ y1, y2 }: CubicBezierEase) {
+  const [bottom, top] = [Math.min(0, y1, y2), Math.max(1, y1, y2)]
+  return { top, unit: SQUARE.size / (top - bottom) }
+}
+
+/** Where the pointer is between the ends of the curve; with Shift on the nearest quarter. */
+function easePointAt(svg: SVGSVGElement, shown: CubicBezierEase, { clientX, clientY, shiftKey }: DragPointer) {
+  const values = shownValues(shown)
   const { left, top, width, height } = svg.getBoundingClientRect()
   const scale = Math.min(width / VIEW.width, height / VIEW.height) || 1
   const x = (clientX - left - (width - VIEW.width * scale) / 2) / scale
@@ -20,7 +26,7 @@ function easePointAt(svg: SVGSVGElement, { clientX, clientY, shiftKey }: DragPoi
   const snap = (value: number) => (shiftKey ? Math.round(4 * value) / 4 : value)
   return {
     x: snap(clampEaseCoordinate((x - SQUARE.left) / SQUARE.size)),
-    y: snap(clampEaseCoordinate(1 - (y - SQUARE.top) / SQUARE.size)),
+    y: snap(clampEaseCoordinate(values.top - (y - SQUARE.top) / values.unit)),
   }
 }
 
@@ -31,16 +37,18 @@ interface EasingCurveEditorProps {
   onChange: (ease: CubicBezierEase) => void
 }
 
-/** The curve with its two handles, which can be dragged within the square. Each drag is one undo step. */
+/** The curve with its two handles, which can be dragged between its ends. Each drag is one undo step. */
 export function EasingCurveEditor({ ease, shown, onChange }: EasingCurveEditorProps) {
   const svgRef = useRef<SVGSVGElement>(null)
   const { x1, y1, x2, y2 } = shown
+  const { top, unit } = shownValues(shown)
+  const yOf = (y: number) => SQUARE.top + unit * (top - y)
   const start = `${xOf(0)} ${yOf(0)}`
   const end = `${xOf(1)} ${yOf(1)}`
   const out = `${xOf(x1)} ${yOf(y1)}`
   const into = `${xOf(x2)} ${yOf(y2)}`
   function drag(side: 'out' | 'in', pointer: DragPointer) {
-    const { x, y } = easePointAt(svgRef.current!, pointer)
+    const { x, y } = easePointAt(svgRef.current!, shown, pointer)
     onChange(side === 'out' ? { ...ease, x1: x, y1: y } : { ...ease, x2: x, y2: y })
   }
   return (
@@ -62,27 +70,39 @@ export function EasingCurveEditor({ ease, shown, onChange }: EasingCurveEditorPr
       <path className={styles.curve} d={`M${start}C${out} ${into} ${end}`} />
       <circle className={styles.end} cx={xOf(0)} cy={yOf(0)} r={4} />
       <circle className={styles.end} cx={xOf(1)} cy={yOf(1)} r={4} />
-      <Handle label="Outgoing ease handle" x={x1} y={y1} value={ease.x1} onDrag={(pointer) => drag('out', pointer)} />
-      <Handle label="Incoming ease handle" x={x2} y={y2} value={ease.x2} onDrag={(pointer) => drag('in', pointer)} />
+      <Handle
+        label="Outgoing ease handle"
+        cx={xOf(x1)}
+        cy={yOf(y1)}
+        value={ease.x1}
+        onDrag={(pointer) => drag('out', pointer)}
+      />
+      <Handle
+        label="Incoming ease handle"
+        cx={xOf(x2)}
+        cy={yOf(y2)}
+        value={ease.x2}
+        onDrag={(pointer) => drag('in', pointer)}
+      />
     </svg>
   )
 }
 
 interface HandleProps {
   label: string
-  x: number
-  y: number
+  cx: number
+  cy: number
   value: number
   onDrag: (pointer: DragPointer) => void
 }
 
-function Handle({ label, x, y, value, onDrag }: HandleProps) {
+function Handle({ label, cx, cy, value, onDrag }: HandleProps) {
   const runner = useDragRunner()
   return (
     <circle
       className={styles.handle}
-      cx={xOf(x)}
-      cy={yOf(y)}
+      cx={cx}
+      cy={cy}
       r={7.5}
       role="slider"
       aria-label={label}

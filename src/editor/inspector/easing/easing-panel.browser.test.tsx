@@ -83,6 +83,20 @@ it('reads the ease between two neighbours, and keeps its own for other selection
   expect(keys()[2]!.easing).toBe('linear')
 })
 
+it('carries a curve that overshoots over to other keyframes', async () => {
+  const inHandle = { x: 0.46, y: 1.38 }
+  actions.setKeyframeEasing('a', PATH, [keys()[1]!.id], 'bezier', { inHandle })
+  await mouse.click(named('Copy easing'))
+  await mouse.click(named('Edit Incoming Y'))
+  await userEvent.keyboard('{Enter}')
+  expect(curve()).toBe('cubic-bezier(0.33, 0.33, 0.46, 1.38)')
+  const square = named('Easing curve editor').getBoundingClientRect()
+  expect(named('Incoming ease handle').getBoundingClientRect().top).toBeGreaterThan(square.top)
+  select(1, 2)
+  await mouse.click([...document.querySelectorAll('button')].find(({ textContent }) => textContent === 'Apply')!)
+  expect(keys()[2]!.inHandle).toEqual(inHandle)
+})
+
 it('saves new curves once, deletes them, and survives damaged entries of others', async () => {
   const presets = () => [...document.querySelectorAll('[role="option"]')].slice(5).map((each) => each.ariaLabel)
   await mouse.click(named('Apply Linear'))

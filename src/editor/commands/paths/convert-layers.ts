@@ -27,16 +27,19 @@ export async function convertLayers(layers: readonly Layer[]): Promise<void> {
   await runProgressTask(`Convert ${layers.length} layers to paths`, async (reporter) => {
     const selected: string[] = []
     const lost = new Set<string>()
+    let converted = 0
     beginUndoBatch()
     try {
       for (const [index, layer] of layers.entries()) {
         const isConverted = await convertLayer(layer, lost)
+        if (isConverted) converted++
         selected.push(...(isConverted ? editorStore.getState().selectedLayerIds : [layer.id]))
         await reporter.step((index + 1) / layers.length)
       }
       editorStore.getState().selectLayers(selected)
       // Each layer's own message has given way to the next one's.
       if (lost.size > 0) showCommandResult(`Convert to Paths: not converted: ${[...lost].join(', ')}`)
+      else if (converted === layers.length) showCommandResult(`Converted ${converted} layers to paths`)
     } finally {
       endUndoBatch()
     }

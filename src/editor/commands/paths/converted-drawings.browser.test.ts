@@ -78,7 +78,12 @@ it('says that the effects of the drawing are lost', async () => {
   expect(StatusMessageStore.get().message?.text).toBe('Converted to 1 path layer, not converted: effects and masks')
 })
 
-it('says what any of several layers has lost', async () => {
+it('says how many layers were converted, or what any of them has lost', async () => {
+  openTestComp([])
+  for (const y of [20, 90])
+    await addDrawing(drawingOf(`<path d="M20 ${y}h60v5z"/><path fill="red" d="M20 ${y}h60v-5z"/>`))
+  await convertLayers(activeComp().layers)
+  expect(StatusMessageStore.get().message?.text).toBe('Converted 2 layers to paths')
   openTestComp([testLayer('shape', 'ring')])
   actions.addOrUpdateKeyframe('ring', 'transform.rotation', 1, 90)
   const cut =

@@ -35,6 +35,8 @@ const LOOP_TYPES: readonly LoopType[] = ['cycle', 'pingpong', 'offset', 'continu
 /** Salts that keep the wiggles of a formula apart. */
 const OWN_WIGGLE_SALT = 10
 const PATH_SALT = 3
+/** Per second. What is slower only seems to move, as times are rounded. */
+const REST_SPEED = 1e-3
 
 function sampleAt(site: FormulaSite, layer: Layer, path: string, property: AnimatedProperty, t: number): PropertyValue {
   if (!site.context.comp) return interpolateKeyframesForPath(property, t, path)
@@ -51,7 +53,16 @@ function bakedSample(site: FormulaSite, layer: Layer, path: string, sample: Prop
   return bakeToCompSpace(site.context, layer, key, sample, t)
 }
 
-/** Per second, over the quarter of a frame before; at the first keyframe, where nothing has moved yet, after it. */
+function changePerSecond(now: FormulaValue, before: FormulaValue, step: number): number | number[] {
+  if (!isFormulaArray(now)) return (toFormulaNumber(now) - toFormulaNumber(before)) / step
+  const earlier = toFormulaNumbers(before)
+  return toFormulaNumbers(now).map((number, index) => (number - (earlier[index] ?? 0)) / step)
+}
+
+/**
+ * Per second, over the quarter of a frame before; over the one after where nothing has moved yet: at the first
+ * keyframe, also at that of a parent or of what this follows.
+ */
 function velocity(
   site: FormulaSite,
   { keyframes }: AnimatedProperty,
@@ -59,13 +70,13 @@ function velocity(
 ): FormulaValue {
   const step = 1 / (4 * site.fps)
   const start = keyframes[0]?.time
-  const isSettingOut = start !== undefined && hasReached(site.t, start) && !hasReached(site.t - step, start)
-  const end = isSettingOut ? site.t + step : site.t
-  const now = unwrapHostValue(valueAt(end))
-  const before = unwrapHostValue(valueAt(end - step))
-  if (!isFormulaArray(now)) return (toFormulaNumber(now) - toFormulaNumber(before)) / step
-  const earlier = toFormulaNumbers(before)
-  return toFormulaNumbers(now).map((number, index) => (number - (earlier[index] ?? 0)) / step)
+  const isFirstKey = start !== undefined && hasReached(site.t, start) && !hasReached(site.t - step, start)
+  const now = unwrapHostValue(valueAt(site.t))
+  if (!isFirstKey) {
+    const speed = changePerSecond(now, unwrapHostValue(valueAt(site.t - step)), step)
+    if ([speed].flat().some((part) => Math.abs(part) > REST_SPEED)) return speed
+  }
+  return changePerSecond(unwrapHostValue(valueAt(site.t + step)), now, step)
 }
 
 function keyObject(keyframe: Keyframe | undefined, number: number, present: (value: PropertyValue) => FormulaValue) {

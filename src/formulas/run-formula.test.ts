@@ -236,6 +236,10 @@ describe('the document', () => {
     // What sets out with the film already faces its way in the first frame.
     expect(own('velocity', 0)).toBeCloseTo(90)
     expect(outcome(flat, 'A', 'transform.rotation', 'thisComp.layer("B").rotation.velocity', 0)).toBeCloseTo(90)
+    const onBoard = layer('Turret', { parentId: 'B' }, { position: staticProperty({ x: 0, y: 0 }) })
+    const crew = { ...flat, layers: [...flat.layers, onBoard] }
+    const speeds = [0, 0.5, 1, 1.1].map((t) => outcome(crew, 'Turret', 'transform.opacity', 'position.velocity.x', t))
+    expect(speeds).toEqual([60, 60, 60, 0].map((speed) => expect.closeTo(speed)))
     expect(own('posterizeTime(10); time + value * 10', 0.25)).toBeCloseTo(180.2)
     expect(own('posterizeTime(0); time', 0.25)).toBe(0.25)
   })

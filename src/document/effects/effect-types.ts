@@ -232,6 +232,8 @@ export interface EffectPass extends PictureReach {
   layerSpace?: boolean
   /** The same, measured from the middle of the content. */
   contentSpace?: boolean
+  /** Copies of the content that the effects before it have made then belong to the content. */
+  spansCopies?: boolean
   /** Where that middle lies in the layer: two slots. */
   contentCenterSlot?: number
   /** Is 1 when the content ends only where its picture does, as film, and not at an outline, as shapes and letters. */

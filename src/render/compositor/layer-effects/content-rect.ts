@@ -10,10 +10,12 @@ import { strokedPathBounds } from '../../../document/paths/path-bounds.ts'
 import { pathVertices } from '../../../document/paths/path-model.ts'
 import { paddedShapeBounds, strokeBoundsPadding } from '../../../document/paths/polygon-star-bounds.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
+import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
 import { actsAsAdjustmentLayer, isShapeLike } from '../../../document/records/value-predicates.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import type { LayerJob, LayerState } from '../../content/raster/layer-job.ts'
 import { effectivePath, readShapeLook, type ShapeLook } from '../../content/raster/shape-values.ts'
+import { linearArrayBounds, radialArrayBounds } from '../../effects/shaders/repeated-bounds.ts'
 import { bufferMatrix } from '../engine/buffer-space.ts'
 import type { EngineContext } from '../engine/engine-context.ts'
 import { adjustedFrame, effectSpaceMatrix, lengthScale } from '../engine/layer-space.ts'
@@ -22,6 +24,12 @@ import { adjustedFrame, effectSpaceMatrix, lengthScale } from '../engine/layer-s
 // fills the composition, so that its effects stand still while it is typed.
 
 const ORIGIN: Vec2 = { x: 0, y: 0 }
+
+/** For arrays whose copies have known places. */
+const BOUNDS_OF_COPIES: Readonly<Record<string, (content: Bounds, params: EvaluatedParams) => Bounds>> = {
+  'linear-array': linearArrayBounds,
+  'radial-array': radialArrayBounds,
+}
 
 /** By the evaluated values, which all variants of a layer's state share. */
 const knownRects = new WeakMap<LayerState['values'], CenteredRect>()
@@ -73,10 +81,22 @@ export function isWholePicture({ layer, sourceTime }: LayerState): boolean {
   return sourceTime === undefined && ['image', 'video', 'precomp', 'solid'].includes(layer.type)
 }
 
-/** The space that effects work in: the layer's content, or the whole composition for adjustment layers. */
-export function effectRect(engine: EngineContext, state: LayerState, comp: Composition): CenteredRect {
+/**
+ * The space that effects work in: the layer's content, or the whole composition for adjustment layers. With the copies
+ * that the first effects make of the content, if so many are named.
+ */
+export function effectRect(
+  engine: EngineContext,
+  state: LayerState,
+  comp: Composition,
+  effectsWithCopies = 0,
+): CenteredRect {
   if (actsAsAdjustmentLayer(state.layer)) return { center: ORIGIN, size: sizeOf(adjustedFrame(state, comp)) }
-  return localContentRect(engine, state, comp)
+  const rect = localContentRect(engine, state, comp)
+  const copying = state.effects.slice(0, effectsWithCopies).filter(({ effectId }) => effectId in BOUNDS_OF_COPIES)
+  if (copying.length === 0) return rect
+  const own = boundsAround(rect.center, rect.size.x, rect.size.y)
+  return centeredRect(copying.reduce((all, { effectId, params }) => BOUNDS_OF_COPIES[effectId]!(all, params), own))
 }
 
 /** Where a layer's effects work in the buffer. */

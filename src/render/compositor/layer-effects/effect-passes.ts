@@ -127,15 +127,15 @@ function* drawEffectPass(
 function setSpaceSlots(
   engine: EngineContext,
   uniforms: PassUniforms,
-  { job, sourceWindow }: EffectJob,
-  { layerSpace, contentSpace, contentCenterSlot }: EffectPass,
+  { job, index, sourceWindow }: EffectJob,
+  { layerSpace, contentSpace, spansCopies, contentCenterSlot }: EffectPass,
 ): void {
   const { state, comp } = job
   if (layerSpace || contentSpace) {
     uniforms.set(inverseForPass(bufferMatrix(engine.scope, effectSpaceMatrix(job))))
   }
   if (contentSpace) {
-    const { center, size } = effectRect(engine, state, comp)
+    const { center, size } = effectRect(engine, state, comp, spansCopies ? index : 0)
     uniforms[4]! -= center.x
     uniforms[5]! -= center.y
     uniforms.set([size.x, size.y], 6)

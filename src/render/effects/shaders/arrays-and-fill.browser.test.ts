@@ -4,7 +4,7 @@ import { createEngineContext } from '../../compositor/engine/create-engine-conte
 import { drawEffect, type EffectJob } from '../../testing/effect-bench.ts'
 import { effect } from '../../testing/layer-effects.ts'
 import { bytesAt, passBench, picture, type Picture, type Pixel, pixelAt } from '../../testing/pass-bench.ts'
-import { box, drawFrame, scene } from '../../testing/scene-bench.ts'
+import { box, drawFrame, renderScene, scene } from '../../testing/scene-bench.ts'
 
 const FLOAT: EffectJob = { format: 'rgba32f' }
 const CLEAR: Pixel = [0, 0, 0, 0]
@@ -131,6 +131,21 @@ describe('arrays', () => {
       effects: [effect('path-array', { ...params, pathLayer: 'gone' })],
     })
     expect(bytesAt(drawFrame(engine, scene(40, 40, [alone])), 21, 21)).toEqual([255, 0, 0, 255])
+  })
+
+  it.each([
+    ['linear-wipe', {}],
+    ['cc-line-sweep', { direction: 0, slant: 0, feather: 0 }],
+  ])('are wiped away one after the other: %s', async (wipe, params) => {
+    const row = effect('linear-array', { copies: 5, offset: moved(8, 0) })
+    const star = { size: moved(4, 4), color: { r: 1, g: 0, b: 0, a: 1 } }
+    const leftAt = async (completion: number) => {
+      const effects = [row, effect(wipe, { ...params, completion })]
+      const drawn = await renderScene(scene(40, 4, [box({ width: 40, height: 4 }, { ...star, effects })]))
+      return [1, 9, 17, 18, 25, 34].map((x) => bytesAt(drawn, x, 1)[3])
+    }
+    expect(await leftAt(50)).toEqual([0, 0, 0, 255, 255, 255])
+    expect(await leftAt(90)).toEqual([0, 0, 0, 0, 0, 255])
   })
 })
 

@@ -1,3 +1,4 @@
+import type { EffectPass } from '../../../document/effects/effect-types.ts'
 import { asColor, asNumber, asPoint } from '../catalogue/param-values.ts'
 import { acrossCellsGlsl } from './cell-borders-glsl.ts'
 import { CELL_NOISE_GLSL } from './cell-noise-glsl.ts'
@@ -15,11 +16,14 @@ const LINEAR_WIPE = `float kept(vec2 p) {
 `
 
 /** At 90 degrees it goes from left to right. */
-export const LINEAR_WIPE_PASS = wipePass(
-  'linear-wipe',
-  LINEAR_WIPE,
-  packTransition((params) => [radians(params, 'wipeAngle') - Math.PI / 2, asNumber(params['feather'])]),
-)
+export const LINEAR_WIPE_PASS: EffectPass = {
+  ...wipePass(
+    'linear-wipe',
+    LINEAR_WIPE,
+    packTransition((params) => [radians(params, 'wipeAngle') - Math.PI / 2, asNumber(params['feather'])]),
+  ),
+  spansCopies: true,
+}
 
 // 21 where it starts, from the bottom by way of the right side, 22 blades, 23 that way, the other way or both, 24, 25
 // the centre, 26 the feather as a part of a blade.
@@ -146,14 +150,17 @@ float kept(vec2 p) {
 }
 `
 
-export const STAIRCASE_WIPE_PASS = wipePass(
-  'cc-line-sweep',
-  STAIRCASE_WIPE,
-  packTransition((params) => {
-    const steps = [asNumber(params['thickness'], 60), asNumber(params['slant'], 80)]
-    return [radians(params, 'direction'), ...steps, asNumber(params['feather'], 1)]
-  }),
-)
+export const STAIRCASE_WIPE_PASS: EffectPass = {
+  ...wipePass(
+    'cc-line-sweep',
+    STAIRCASE_WIPE,
+    packTransition((params) => {
+      const steps = [asNumber(params['thickness'], 60), asNumber(params['slant'], 80)]
+      return [radians(params, 'direction'), ...steps, asNumber(params['feather'], 1)]
+    }),
+  ),
+  spansCopies: true,
+}
 
 // 21, 22 the size of the blocks, 23 the softness.
 const CORRUPTION = `${CELL_NOISE_GLSL}float inCell(vec2 cell, vec2 p) {

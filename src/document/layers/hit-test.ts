@@ -20,6 +20,7 @@ import { layerPlaneProjection } from './layer-bounds.ts'
 import { compCameraView, layerWorldMatrix } from './layer-matrices.ts'
 import { linkedOutline } from './layer-outlines.ts'
 import { layerMatrix2D } from './layer-placement.ts'
+import { isMaskedAway } from './mask-regions.ts'
 import { distanceToPlane } from './painting-order.ts'
 
 /** The topmost layer at a point of the composition that can be picked, of the allowed ones when these are given. */
@@ -36,12 +37,14 @@ export function hitTestLayers(
 }
 
 /**
- * Grades, hidden layers that only cut others, and what a stencil has cut away there. Letters are seen in what they cut,
+ * Grades, hidden layers that only cut others, and what a mask or a stencil has cut away there. Letters are seen in what they cut,
  * so that it leaves the pointer to them wherever it lies in the stack.
  */
 export function isSeenThrough(layer: Layer, comp: Composition, project: MediaSources, point: Vec2, t: number): boolean {
   const { adjustment, visible, type, matteLayerId, matteInverted } = layer
   if (adjustment || (!visible && type !== 'text')) return true
+  const place = placeOnLayer(comp, project, layer, point, t)
+  if (place && isMaskedAway(comp, layer, t, place)) return true
   const stencil = matteInverted ? null : findLayer(comp, matteLayerId)
   if (!stencil) return false
   const isLetters = stencil.type === 'text' && !isLayerLockedInComp(stencil, comp)
@@ -95,14 +98,19 @@ function containsPoint(comp: Composition, project: MediaSources, layer: Layer, p
   if (props.type === 'connector' || props.type === 'convexHull') {
     return isOnLinkedOutline(comp, layer, props.shape, point, t)
   }
-  const box = layerContentBox(layer, comp, project, t)
-  const matrix = layerMatrix2D(comp, layer, t)
-  const projection = layerPlaneProjection(comp, layer, t, matrix, box)
-  const inverse = projection ? null : invertAffine2D(matrix)
-  const local = projection ? projection.plane.toLocal(point) : inverse && applyAffine2D(inverse, point)
+  const local = placeOnLayer(comp, project, layer, point, t)
   if (!local) return false
-  const { center, size } = box
+  const { center, size } = layerContentBox(layer, comp, project, t)
   return Math.abs(local.x - center.x) <= size.x / 2 && Math.abs(local.y - center.y) <= size.y / 2
+}
+
+/** Where a point of the composition lies on a layer, in its own pixels; null when it is seen from its edge. */
+function placeOnLayer(comp: Composition, project: MediaSources, layer: Layer, point: Vec2, t: number): Vec2 | null {
+  const matrix = layerMatrix2D(comp, layer, t)
+  const projection = layerPlaneProjection(comp, layer, t, matrix, layerContentBox(layer, comp, project, t))
+  if (projection) return projection.plane.toLocal(point)
+  const inverse = invertAffine2D(matrix)
+  return inverse && applyAffine2D(inverse, point)
 }
 
 /** How far from a thin line a click still means it, in composition pixels. */

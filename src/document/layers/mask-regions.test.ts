@@ -1,11 +1,11 @@
 import { describe, expect, it } from 'vitest'
 import { cornerVertex } from '../paths/path-model.ts'
 import { primitiveShapePath } from '../paths/primitive-shapes.ts'
-import { rectRegion, regionArea } from '../paths/regions.ts'
+import { rectRegion, regionArea, regionContains } from '../paths/regions.ts'
 import type { Layer } from '../records/layer-types.ts'
 import type { PropertyValue } from '../records/value-types.ts'
 import { createComposition, createLayer, createMaskEffect, staticProperty } from './layer-factory.ts'
-import { clipRegionByMasks, collectMaskRegions, layerMaskRegion } from './mask-regions.ts'
+import { clipRegionByMasks, collectMaskRegions, isMaskedAway, layerMaskRegion } from './mask-regions.ts'
 
 const area = rectRegion({ x: 0, y: 0 }, { x: 200, y: 100 })
 const square = (x: number) => primitiveShapePath('rectangle', { x: x + 50, y: 50 }, { x: 100, y: 100 })
@@ -43,11 +43,17 @@ describe('masks as regions', () => {
     ],
   ] as const)('%s', (_, masks, wanted) => {
     expect(shown(...masks)).toBe(wanted)
+    const layer = masked(...masks)
+    const { region } = collectMaskRegions(comp, layer, 0, area)!
+    for (const x of [25, 75, 125, 175]) {
+      expect(isMaskedAway(comp, layer, 0, { x, y: 50 })).toBe(!regionContains(region, { x, y: 50 }))
+    }
   })
 
   it('are none when no mask counts', () => {
     const dot = { closed: true, vertices: [cornerVertex(0, 0)] }
     for (const layer of [masked(), masked({ path: dot }), masked({ path: left, mode: 2 })]) {
+      expect(isMaskedAway(comp, layer, 0, { x: 150, y: 50 })).toBe(false)
       expect(collectMaskRegions(comp, layer, 0, area)).toBeNull()
       expect(clipRegionByMasks(comp, layer, 0, area)).toBe(area)
       expect(layerMaskRegion(comp, layer, 0, area)).toEqual([])

@@ -3,12 +3,19 @@ import { makeEvaluationContext } from '../evaluation/evaluation-context.ts'
 import { distinctPoints, flattenPathContours } from '../paths/flatten.ts'
 import { pathHasArea } from '../paths/path-bounds.ts'
 import { thickenPolylines } from '../paths/polygon-operations.ts'
-import { clipRegionByRegion, fillRegions, type PathFlattener, subtractRegions, unionRegions } from '../paths/regions.ts'
+import {
+  clipRegionByRegion,
+  fillRegions,
+  type PathFlattener,
+  regionContains,
+  subtractRegions,
+  unionRegions,
+} from '../paths/regions.ts'
 import type { Composition } from '../records/document-types.ts'
 import type { Region } from '../records/geometry-types.ts'
 import type { EffectInstance, Layer } from '../records/layer-types.ts'
 import { isPathValue } from '../records/value-predicates.ts'
-import type { PathValue, PropertyValue } from '../records/value-types.ts'
+import type { PathValue, PropertyValue, Vec2 } from '../records/value-types.ts'
 
 const MASK_EFFECT_ID = 'mask'
 const SUBTRACT = 1
@@ -99,6 +106,18 @@ export function clipRegionByMasks(comp: Composition, layer: Layer, time: number,
 export function layerMaskRegion(comp: Composition, layer: Layer, time: number, area: Region): Region {
   const masks = collectMaskRegions(comp, layer, time, area, true)
   return masks ? clipRegionByRegion(masks.region, area) : []
+}
+
+/** Whether a layer's masks leave nothing at a point of it, in the layer's pixels. */
+export function isMaskedAway(comp: Composition, layer: Layer, time: number, point: Vec2): boolean {
+  const entries = layer.effects.flatMap(
+    (effect) => maskEntry(comp, layer, effect, time, { includeExpansion: true }) ?? [],
+  )
+  let isLeft = entries[0]?.subtract ?? true
+  for (const { path, subtract, inverted, expansion } of entries) {
+    if (regionContains(maskShapeRegion(path, expansion, undefined), point) !== inverted) isLeft = !subtract
+  }
+  return !isLeft
 }
 
 const MAX_EXPANSIONS = 4

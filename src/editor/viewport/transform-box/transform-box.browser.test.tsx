@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
-import { staticProperty } from '../../../document/layers/layer-factory.ts'
+import { createMaskEffect, staticProperty } from '../../../document/layers/layer-factory.ts'
+import { primitiveShapePath } from '../../../document/paths/primitive-shapes.ts'
 import type { Layer, Transform } from '../../../document/records/layer-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { mount, mouse, unmount } from '../../kit/testing/browser-input.ts'
@@ -126,7 +127,15 @@ describe('selecting in the picture', () => {
     expect(editorStore.getState().textEditLayerId).toBe('letters')
   })
 
-  it('reaches what lies below the part of a layer that a stencil cuts away', async () => {
+  it('reaches what lies below the part of a layer that a mask or a stencil cuts away', async () => {
+    const hole = createMaskEffect()
+    hole.params['path'] = staticProperty(primitiveShapePath('rectangle', { x: 0, y: 0 }, { x: 100, y: 100 }))
+    hole.params['mode'] = staticProperty(1)
+    open({ ...square('frame', 400, 400), effects: [hole] }, square('cam', 400, 400))
+    await mouse.click(at(400, 400))
+    expect(selected()).toEqual(['cam'])
+    await mouse.click(at(470, 470))
+    expect(selected()).toEqual(['frame'])
     const card = testLayer('shape', 'card', { matteLayerId: 'hole' }, { shapeSize: { x: 1000, y: 1000 } })
     open(card, square('hole', 200, 200, {}, { visible: false }), square('film', 600, 200), square('under', 200, 200))
     await mouse.click(at(600, 200))

@@ -417,14 +417,17 @@ describe('a drawing', () => {
     expect(largestDifference(layered, await drawFlat())).toBeLessThan(10)
   })
 
-  it('that came in flat can be imported in layers as well, but nothing comes in twice', async () => {
+  it.each([
+    ['flat', 'layered'],
+    ['layered', 'flat'],
+  ] as const)('that came in %s can be imported %s as well, but nothing comes in twice', async (first, second) => {
     const text = svg('viewBox="0 0 96 64"', SHAPES)
-    await importSvg(text, 'flat')
-    await importSvg(text, 'flat')
-    await importSvg(text, 'layered')
-    await vi.waitFor(() => expect(comp().name).toBe('Poster'))
+    await importSvg(text, first)
+    await importSvg(text, first)
+    await importSvg(text, second)
+    const flat = () => store().project.assets.filter(({ importKey }) => importKey)
+    await vi.waitFor(() => expect([comp().name, flat()]).toMatchObject(['Poster', [{ name: 'Poster' }]]))
     const { project } = store()
-    expect(project.assets.filter(({ importKey }) => importKey)).toHaveLength(1)
     await importFiles([new File([text], 'Poster.svg', { type: 'image/svg+xml' })])
     expect(SvgQuestions.get().pending).toEqual([])
     expect(store().project).toBe(project)

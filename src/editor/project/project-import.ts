@@ -173,19 +173,22 @@ async function runImport(...[sequences, files, fps, projectId]: Run) {
   if (found) await offerRelinkSiblings(found.id, found.file)
 }
 
-/** What was imported from the same contents before. Media that are missing get them back. */
-async function existingItem(
-  key: string,
-  byteSize: number,
-  giveMedia: (asset: Asset) => Promise<AssetMediaChange | null>,
-) {
-  const { compositions, folders = [], assets } = editorStore.getState().project
+/** The composition or folder that the same contents were imported as before. */
+function existingContainer(key: string): string | null {
+  const { compositions, folders = [] } = editorStore.getState().project
   // Whoever has deleted or moved all that a project brought, and imports it again, wants to have it.
   const filled = addFolderAncestors(folders, new Set(compositions.flatMap(({ folderId }) => folderId ?? [])))
   const items = [...compositions, ...folders.filter(({ id }) => filled.has(id))]
-  const known = items.find(({ importKey }) => importKey === key)
-  if (known) return known.id
-  const asset = await findAssetByImportKey(assets, key, byteSize)
+  return items.find(({ importKey }) => importKey === key)?.id ?? null
+}
+
+/** The asset that was imported from the same contents before. Media that are missing get them back. */
+async function existingAsset(
+  key: string,
+  byteSize: number,
+  giveMedia: (asset: Asset) => Promise<AssetMediaChange | null>,
+): Promise<string | null> {
+  const asset = await findAssetByImportKey(editorStore.getState().project.assets, key, byteSize)
   if (!asset) return null
   const change = asset.objectUrl ? null : await giveMedia(asset)
   if (change) applyReplacements([{ assetId: asset.id, change }])
@@ -205,23 +208,25 @@ const findAsset = (assetId: string) => editorStore.getState().project.assets.fin
 async function importSequence({ name, files }: ImageSequenceGroup, fps: number, batch: ImportBatch) {
   const key = await importKeyOfSequence(files)
   const byteSize = files.reduce((sum, { size }) => sum + size, 0)
-  const known = await existingItem(key, byteSize, (asset) =>
+  const known = await existingAsset(key, byteSize, (asset) =>
     replaceAssetWithSequence(asset, files, asset.sequence?.fps ?? fps),
   )
   return known ?? addItem(await importImageSequence(files, name, fps, key), batch)
 }
 
-const existingItemOfFile = (file: File, key: string) =>
-  existingItem(key, file.size, (asset) => replaceAssetMedia(asset, file))
+const existingAssetOfFile = (file: File, key: string) =>
+  existingAsset(key, file.size, (asset) => replaceAssetMedia(asset, file))
 
 async function importFile(file: File, batch: ImportBatch): Promise<string | null> {
   // Which earlier import counts depends on the mode that the user is yet to choose.
   if (isPsdFile(file)) return addItem(await importFileAsItem(file), batch)
   const key = await importKeyOfFile(file)
-  const known = await existingItemOfFile(file, key)
-  // A drawing that came in flat may now be wanted in layers.
-  const canBeSplit = known !== null && isSvgFile(file) && findAsset(known) && !batch.missing.has(known)
-  if ((known && !canBeSplit) || batch.askedKeys.has(key)) return known
+  const container = existingContainer(key)
+  // A drawing that came in flat may now be wanted in layers, and the other way round.
+  const asset = container && !isSvgFile(file) ? null : await existingAssetOfFile(file, key)
+  const known = container ?? asset
+  const canBeAnother = isSvgFile(file) && !(container && asset) && !(asset && batch.missing.has(asset))
+  if ((known && !canBeAnother) || batch.askedKeys.has(key)) return known
   if (/\.qvel$/i.test(file.name)) return importProject(file, key, batch)
   return isSvgFile(file) ? importSvg(file, key, known, batch) : addItem(await importFileAsItem(file), batch)
 }
@@ -251,11 +256,8 @@ async function importAnsweredSvg(file: File, drawing: LayeredSvg | null, batch: 
   setImporting(true)
   try {
     const key = await importKeyOfFile(file)
-    const known = await existingItemOfFile(file, key)
-    const isAsAsked = known !== null && !(drawing && findAsset(known))
-    const id = isAsAsked
-      ? known
-      : addItem(await (drawing ? importLayeredSvg(drawing, key) : importFileAsItem(file)), batch)
+    const known = drawing ? existingContainer(key) : await existingAssetOfFile(file, key)
+    const id = known ?? addItem(await (drawing ? importLayeredSvg(drawing, key) : importFileAsItem(file)), batch)
     if (id) ids.push(id)
     if (isOpen(batch)) revealProjectItems(ids)
   } catch (error) {

@@ -11,14 +11,14 @@ const GRID_MARKS = [0, 0.25, 0.5, 0.75, 1]
 const xOf = (x: number) => SQUARE.left + SQUARE.size * x
 
 /** The values from the bottom of the square to its top: 0 to 1, or more when a handle lies beyond. */
-function shownValues({ y1, y2 }: CubicBezierEase) {
-  const [bottom, top] = [Math.min(0, y1, y2), Math.max(1, y1, y2)]
+function shownValues(...handles: number[]) {
+  const [bottom, top] = [Math.min(0, ...handles), Math.max(1, ...handles)]
   return { top, unit: SQUARE.size / (top - bottom) }
 }
 
-/** Where the pointer is between the ends of the curve; with Shift on the nearest quarter. */
-function easePointAt(svg: SVGSVGElement, shown: CubicBezierEase, { clientX, clientY, shiftKey }: DragPointer) {
-  const values = shownValues(shown)
+/** Where the pointer is between the ends of the curve, beside the other handle; with Shift on the nearest quarter. */
+function easePointAt(svg: SVGSVGElement, other: number, { clientX, clientY, shiftKey }: DragPointer) {
+  const values = shownValues(other)
   const { left, top, width, height } = svg.getBoundingClientRect()
   const scale = Math.min(width / VIEW.width, height / VIEW.height) || 1
   const x = (clientX - left - (width - VIEW.width * scale) / 2) / scale
@@ -41,14 +41,14 @@ interface EasingCurveEditorProps {
 export function EasingCurveEditor({ ease, shown, onChange }: EasingCurveEditorProps) {
   const svgRef = useRef<SVGSVGElement>(null)
   const { x1, y1, x2, y2 } = shown
-  const { top, unit } = shownValues(shown)
+  const { top, unit } = shownValues(y1, y2)
   const yOf = (y: number) => SQUARE.top + unit * (top - y)
   const start = `${xOf(0)} ${yOf(0)}`
   const end = `${xOf(1)} ${yOf(1)}`
   const out = `${xOf(x1)} ${yOf(y1)}`
   const into = `${xOf(x2)} ${yOf(y2)}`
   function drag(side: 'out' | 'in', pointer: DragPointer) {
-    const { x, y } = easePointAt(svgRef.current!, shown, pointer)
+    const { x, y } = easePointAt(svgRef.current!, side === 'out' ? ease.y2 : ease.y1, pointer)
     onChange(side === 'out' ? { ...ease, x1: x, y1: y } : { ...ease, x2: x, y2: y })
   }
   return (

@@ -95,6 +95,19 @@ it('carries a curve that overshoots over to other keyframes', async () => {
   select(1, 2)
   await mouse.click([...document.querySelectorAll('button')].find(({ textContent }) => textContent === 'Apply')!)
   expect(keys()[2]!.inHandle).toEqual(inHandle)
+
+  const middleOf = (label: string) => {
+    const { left, top, width, height } = named(label).getBoundingClientRect()
+    return [left + width / 2, top + height / 2] as const
+  }
+  await mouse.moveTo(named('Incoming ease handle'))
+  const [x, y] = middleOf('Incoming ease handle')
+  await mouse.press()
+  await mouse.moveBy(5, 40)
+  await mouse.moveBy(5, 40)
+  await mouse.release()
+  const [newX, newY] = middleOf('Incoming ease handle')
+  expect([newX - x, newY - y]).toEqual([expect.closeTo(10, 0), expect.closeTo(80, 0)])
 })
 
 it('saves new curves once, deletes them, and survives damaged entries of others', async () => {

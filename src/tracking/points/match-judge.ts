@@ -18,6 +18,7 @@ export class MatchJudge {
   /** Where the next match is expected; null while the feature is lost. */
   #heading: Vec2 | null
   #usualScore: number | null = null
+  #lastScore: number | null = null
 
   constructor(start: Vec2, confidence: number, featureSide: number) {
     this.#confidence = confidence
@@ -29,24 +30,28 @@ export class MatchJudge {
     return this.#heading
   }
 
-  /** How well the feature matches as long as nothing happens to it; null before the first match. */
-  get usualScore(): number | null {
-    return this.#usualScore
+  /** How well the feature would match there: on its way as it did last, anywhere else as it usually does. */
+  expectedScore(position: Vec2): number {
+    return (this.#isOnCourse(position) ? this.#lastScore : this.#usualScore) ?? 0
   }
 
   /** To be asked once for each frame, in order. */
   accepts(position: Vec2, score: number): boolean {
     const usual = this.#usualScore ?? score
     const isStrong = score >= (usual + this.#confidence) / 2
-    const isOnCourse = this.#heading !== null && vectorDistance(position, this.#heading) <= this.#leeway
-    if (score < this.#confidence || !(isStrong || isOnCourse)) {
+    if (score < this.#confidence || !(isStrong || this.#isOnCourse(position))) {
       this.#heading = null
       return false
     }
     const before = this.#heading ? this.#last : position
     this.#heading = { x: 2 * position.x - before.x, y: 2 * position.y - before.y }
     this.#last = position
+    this.#lastScore = score
     this.#usualScore = usual + ADAPTATION * (score - usual)
     return true
+  }
+
+  #isOnCourse(position: Vec2): boolean {
+    return this.#heading !== null && vectorDistance(position, this.#heading) <= this.#leeway
   }
 }

@@ -70,9 +70,8 @@ export class PointFollower {
     const matched = pointOf(this.#template, patch, quality === 'low' ? match : search.peakOf(match))
     const exact = quality === 'low' ? null : this.#findExact(patch, matched)
     // What a feature looks like doesn't change at once: this is a look-alike, or a finger in front of it. In grainy films
-    // no match is a good one.
-    const usualScore = this.#judge.usualScore ?? match.score
-    const isOther = this.#wasExact && !exact && match.score < SAME_LOOK * usualScore
+    // no match is a good one, and they get worse while the background beside a feature changes.
+    const isOther = this.#wasExact && !exact && match.score < SAME_LOOK * this.#judge.expectedScore(matched)
     const ok = this.#judge.accepts(matched, isOther ? -1 : match.score)
     const c = Math.min(1, Math.max(0, match.score))
     if (!ok) return { ...matched, ok, c }

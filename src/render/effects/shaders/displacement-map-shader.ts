@@ -14,7 +14,6 @@ import { CONTENT_SAMPLING_GLSL, FIXED_INPUT_GLSL } from './warp-passes.ts'
 // quality; 28 zooms, by 29, about 30 and 31.
 const MAP_GLSL = `uniform sampler2D uTex1;
 const int MOST_STEPS = 4096;
-float alphaAt(ivec2 pixel) { return texelFetch(uTex1, clamp(pixel, ivec2(0), textureSize(uTex1, 0) - 1), 0).a; }
 // Between the map's last pixel and the empty one beside it, a value stays as it is there: mixed with nothing, it would
 // draw a line along the map's border. Soft borders, and surfaces in depth, end softly instead.
 vec4 mapAt(vec2 q) {
@@ -22,13 +21,9 @@ vec4 mapAt(vec2 q) {
   vec2 at = clamp(fromLocal(q), vec2(0.0), size);
   vec4 c = textureLod(uTex1, at / size, 0.0);
   if (IS_DEPTH || c.a <= 0.0 || c.a >= 1.0) return c;
-  ivec2 first = ivec2(floor(at - 0.5));
-  vec2 way = fract(at - 0.5);
-  vec4 alphas = vec4(alphaAt(first), alphaAt(first + ivec2(1, 0)), alphaAt(first + ivec2(0, 1)), alphaAt(first + 1));
-  vec4 drawn = sign(alphas);
-  if (all(greaterThan(drawn, vec4(0.0))) || all(lessThan(alphas, vec4(0.25)))) return c;
-  vec2 rows = mix(drawn.xz, drawn.yw, way.x);
-  return alphaAt(ivec2(at)) > 0.0 ? c / mix(rows.x, rows.y, way.y) : vec4(0.0);
+  float alpha = texelFetch(uTex1, ivec2(min(at, size - 1.0)), 0).a;
+  bool isBorder = alpha < 0.25 ? c.a > alpha + 0.06 : c.a < 0.8 * alpha;
+  return isBorder ? c * (alpha / c.a) : c;
 }
 float channelOf(vec4 c, float code) {
   if (code < 2.5) return code < 0.5 ? c.r : code < 1.5 ? c.g : c.b;

@@ -464,19 +464,21 @@ describe('the project panel', () => {
     const { id } = store().project.assets[0]!
     const layerId = store().addLayer('audio', { assetId: id, assetDuration: 4 })
     store().trimLayersToTime([layerId], 'in', 2)
-    const duration = async () => {
-      await refreshChangedMedia()
-      return store().project.assets[0]!.duration
-    }
-    const durations = []
+    const ends = []
     for (const file of files) {
       outdate(present)
       present = file
-      durations.push(await duration())
+      await refreshChangedMedia()
+      const { assets, compositions } = migrateProject(structuredClone(store().project))
+      const { inPoint, outPoint } = compositions[0]!.layers[0]!
+      ends.push([assets[0]!.duration, inPoint, outPoint])
     }
-    expect(durations).toEqual([4, 4, 6])
-    const reopened = migrateProject(structuredClone(store().project))
-    expect(reopened.compositions[0]!.layers[0]).toMatchObject({ inPoint: 2, outPoint: 4 })
+    // What was heard to its end still is when the file has become longer.
+    expect(ends).toEqual([
+      [4, 2, 4],
+      [4, 2, 4],
+      [6, 2, 6],
+    ])
     globalThis.quorvel = undefined
   })
 

@@ -43,12 +43,15 @@ export function hitTestLayers(
 export function isSeenThrough(layer: Layer, comp: Composition, project: MediaSources, point: Vec2, t: number): boolean {
   const { adjustment, visible, type, matteLayerId, matteInverted } = layer
   if (adjustment || (!visible && type !== 'text')) return true
-  const place = placeOnLayer(comp, project, layer, point, t)
-  if (place && isMaskedAway(comp, layer, t, place)) return true
+  const isMasked = (masked: Layer) => {
+    const place = masked.effects.length > 0 ? placeOnLayer(comp, project, masked, point, t) : null
+    return place !== null && isMaskedAway(comp, masked, t, place)
+  }
+  if (isMasked(layer)) return true
   const stencil = matteInverted ? null : findLayer(comp, matteLayerId)
   if (!stencil) return false
   const isLetters = stencil.type === 'text' && !isLayerLockedInComp(stencil, comp)
-  return isLetters || !containsPoint(comp, project, stencil, point, t)
+  return isLetters || !containsPoint(comp, project, stencil, point, t) || isMasked(stencil)
 }
 
 /** What covers all other layers that are meant, as the picture shows them. */

@@ -136,6 +136,10 @@ describe('selecting in the picture', () => {
     expect(selected()).toEqual(['cam'])
     await mouse.click(at(470, 470))
     expect(selected()).toEqual(['frame'])
+    const plate = { ...square('plate', 700, 700, {}, { visible: false }), effects: [hole] }
+    open(square('color', 700, 700, {}, { matteLayerId: 'plate' }), plate, square('cam', 700, 700))
+    await mouse.click(at(700, 700))
+    expect(selected()).toEqual(['cam'])
     const card = testLayer('shape', 'card', { matteLayerId: 'hole' }, { shapeSize: { x: 1000, y: 1000 } })
     open(card, square('hole', 200, 200, {}, { visible: false }), square('film', 600, 200), square('under', 200, 200))
     await mouse.click(at(600, 200))

@@ -1,4 +1,4 @@
-import { memo, type PointerEvent, type RefObject } from 'react'
+import { memo, type KeyboardEvent, type PointerEvent, type RefObject } from 'react'
 import { useInteractionLocked } from '../../services/interaction-lock.ts'
 import { useEditor } from '../../kit/use-editor.ts'
 import type { Guide } from '../../../document/records/document-types.ts'
@@ -35,7 +35,7 @@ interface GuidesProps {
   suspended: boolean
 }
 
-/** Lines of the composition to align layers with. Dragged out of the view, a guide is gone. */
+/** Lines of the composition to align layers with. Dragged out of the view, or with Delete, a guide is gone. */
 export const Guides = memo(function Guides(props: GuidesProps) {
   const { compId, guides, containerRef, geometry, scale, band, suspended } = props
   const isLocked = useEditor(({ guidesLocked }) => guidesLocked)
@@ -54,6 +54,14 @@ export const Guides = memo(function Guides(props: GuidesProps) {
     if (isHeld(event) && container && !isInView(container, event)) editorStore.getState().removeGuide(compId, id)
   }
 
+  /** A guide that was just pressed or pulled out has the focus. */
+  function pressKey(event: KeyboardEvent, { id }: Guide) {
+    if (!isFree || (event.key !== 'Delete' && event.key !== 'Backspace')) return
+    event.preventDefault()
+    event.stopPropagation()
+    editorStore.getState().removeGuide(compId, id)
+  }
+
   return guides.map((guide) => {
     const { id, axis, pos } = guide
     const isVertical = axis === 'x'
@@ -63,6 +71,8 @@ export const Guides = memo(function Guides(props: GuidesProps) {
       <div
         key={id}
         role="separator"
+        tabIndex={-1}
+        data-guide={id}
         aria-orientation={isVertical ? 'vertical' : 'horizontal'}
         aria-label={`${isVertical ? 'Vertical' : 'Horizontal'} guide at ${Math.round(pos)}`}
         className={styles.guide}
@@ -75,6 +85,7 @@ export const Guides = memo(function Guides(props: GuidesProps) {
         }}
         aria-hidden={!isShown}
         onPointerDown={(event) => event.button === 0 && event.currentTarget.setPointerCapture(event.pointerId)}
+        onKeyDown={(event) => pressKey(event, guide)}
         onPointerMove={(event) => move(event, guide)}
         onPointerUp={(event) => drop(event, guide)}
       />

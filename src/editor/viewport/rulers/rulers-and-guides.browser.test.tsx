@@ -1,5 +1,6 @@
 import { createRef } from 'react'
 import { afterEach, beforeEach, expect, it } from 'vitest'
+import { userEvent } from 'vitest/browser'
 import { mount, mouse, unmount } from '../../kit/testing/browser-input.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { actions, openTestComp } from '../../state/testing/test-store.ts'
@@ -64,4 +65,19 @@ it('pulls guides out of the rulers, moves them, and drops them outside', async (
     [['y', -50]],
     null,
   ])
+})
+
+it('takes back a guide that was just pulled out or pressed with Delete, which goes no further', async () => {
+  const keys: string[] = []
+  const watch = ({ key }: KeyboardEvent) => void keys.push(key)
+  window.addEventListener('keydown', watch)
+  await drag([200, 50], [200, 120])
+  await drag([55, 200], [180, 200])
+  await expect.poll(() => document.activeElement?.ariaLabel).toBe('Vertical guide at 200')
+  await userEvent.keyboard('{Delete}')
+  expect(guides()).toEqual([['y', 100]])
+  await drag([300, 120], [300, 120])
+  await userEvent.keyboard('{Backspace}')
+  expect([guides(), keys]).toEqual([[], []])
+  window.removeEventListener('keydown', watch)
 })

@@ -56,7 +56,11 @@ function ViewAids(props: ViewAidsProps) {
     const container = containerRef.current
     const at = guidePosition(container, scale, event)
     if (pulled && at && isInView(container!, event, pulled.axis, RULER_BAND)) {
-      editorStore.getState().addGuide(compId, pulled.axis, at[pulled.axis])
+      const id = editorStore.getState().addGuide(compId, pulled.axis, at[pulled.axis])
+      // Delete then takes back the guide, not the selected layers.
+      requestAnimationFrame(() =>
+        document.querySelector<HTMLElement>(`[data-guide="${id}"]`)?.focus({ preventScroll: true }),
+      )
     }
     setPulled(null)
   }

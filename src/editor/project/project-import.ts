@@ -18,6 +18,7 @@ import { isProjectLoadCancelled } from '../services/project-file/version-gate.ts
 import { tellWhatIsMissing } from '../services/session/open-project.ts'
 import { editorStore } from '../state/editor-store.ts'
 import { addFolderAncestors } from '../state/layers/folders.ts'
+import { setSelectionScope } from '../state/selection-scope.ts'
 import { copyLayersAsNew } from '../state/layers/layer-copies.ts'
 import { isAssetInUse } from '../state/layers/source-range.ts'
 import { clampName } from '../state/names.ts'
@@ -44,7 +45,7 @@ import { MEDIA_ACCEPT } from '../../media/import/media-kind.ts'
 import { isPsdFile } from '../../media/psd/psd-file.ts'
 import { splitLayeredSvg, type LayeredSvg } from '../../media/svg/svg-layers.ts'
 import { isSvgFile, normalizeSvgFile } from '../../media/svg/svg-size.ts'
-import { revealProjectItems, setImporting } from './panel-state.ts'
+import { revealProjectItems, selectItems, setImporting } from './panel-state.ts'
 import { offerRelinkSiblings } from './relink-siblings.ts'
 import { applyReplacements } from './media-replacements.ts'
 
@@ -105,8 +106,13 @@ function reportFailedImport(error: unknown) {
   queueErrorDialog('Could not import file', errorMessageOf(error, UNREADABLE))
 }
 
-/** Files that were dropped or picked. Numbered frames are asked about first. */
+/**
+ * Files that were dropped or picked. Numbered frames are asked about first. Until the user works elsewhere, keys such as
+ * Delete mean what is imported.
+ */
 export async function importFiles(dropped: readonly File[]): Promise<void> {
+  selectItems([])
+  setSelectionScope('files')
   const projectId = editorStore.getState().project.id
   const { sequences, rest } = await groupImageSequences(await dedupeDroppedFiles(dropped))
   if (sequences.length === 0) return startRun([], rest, DEFAULT_SEQUENCE_FPS, projectId)

@@ -12,6 +12,7 @@ import {
   setSelectionScope,
 } from './selection-scope.ts'
 import { actions, layerNamed, openTestComp, testLayer } from './testing/test-store.ts'
+import { runAsClient } from './undo-history.ts'
 
 const page = document.createElement('div')
 const selected = new Set<SelectionScope>()
@@ -62,6 +63,26 @@ it('leaves no file selected for Delete while a layer is edited in a neutral plac
     return getSelectionScope()
   })
   expect(scopes).toEqual(['files', 'layers'])
+})
+
+it('means what was just added, pasted or opened by the next Delete, but not what an AI client adds', () => {
+  const [a, b] = ['A', 'B']
+  openTestComp([testLayer('shape', a), testLayer('shape', b)])
+  const scopeAfter = (before: SelectionScope, change: () => unknown) => {
+    setSelectionScope(before)
+    change()
+    return getSelectionScope()
+  }
+  expect([
+    scopeAfter('files', () => actions.selectLayers([a])),
+    scopeAfter('layers', () => actions.addEffect(a, 'gaussianBlur', {})),
+    scopeAfter('files', () => actions.createComp()),
+    scopeAfter('files', () => actions.openComp('comp')),
+    scopeAfter('layers', () => actions.setSelectedPropertyRows([{ layerId: a, path: 'transform.position' }])),
+    scopeAfter('keyframes', () => actions.duplicateLayers([b])),
+    scopeAfter('points', () => actions.selectLayers([a])),
+    scopeAfter('files', () => runAsClient(() => actions.selectLayers([b]))),
+  ]).toEqual(['layers', 'effects', 'layers', 'layers', 'keyframes', 'layers', 'points', 'files'])
 })
 
 it('clears what was worked on with the first Escape and the layers with the second', () => {

@@ -1,6 +1,9 @@
+import type { EditorStoreState } from './editor-store-types.ts'
 import { isModalOpen } from './modal-gate.ts'
-import { getState, setState } from './store-state.ts'
+import { keyframeKey, propertyRowKey } from './selection-records.ts'
+import { getState, setState, subscribe } from './store-state.ts'
 import { isTextEntryElement } from './text-entry.ts'
+import { isClientEditing } from './undo-history.ts'
 
 const SCOPES = ['layers', 'keyframes', 'effects', 'files', 'puppet', 'points', 'mesh', 'tracking'] as const
 
@@ -55,6 +58,41 @@ function followPointer({ target }: Event) {
     if (scope === 'files' && found && found !== 'files') setSelectionScope('layers')
   } else if (found) setSelectionScope(found, element?.closest('[data-graph-editor]') ? 'graph' : 'timeline')
 }
+
+const hasNew = (ids: readonly string[], earlier: readonly string[]): boolean => {
+  if (ids === earlier) return false
+  const known = new Set(earlier)
+  return ids.some((id) => !known.has(id))
+}
+
+const keyframeIds = ({ selectedKeyframes, selectedPropertyRows }: EditorStoreState) => [
+  ...selectedKeyframes.map(keyframeKey),
+  ...selectedPropertyRows.map(({ layerId, path }) => propertyRowKey(layerId, path)),
+]
+
+/** What a change has selected that wasn't before. A composition that was opened counts as layers. */
+function newlySelected(state: EditorStoreState, previous: EditorStoreState): SelectionScope | null {
+  const { selectedKeyframes, selectedPropertyRows, selectedEffectIds, selectedLayerIds, project } = state
+  const hasOtherKeyframes =
+    selectedKeyframes !== previous.selectedKeyframes || selectedPropertyRows !== previous.selectedPropertyRows
+  if (hasOtherKeyframes && hasNew(keyframeIds(state), keyframeIds(previous))) return 'keyframes'
+  if (hasNew(selectedEffectIds, previous.selectedEffectIds)) return 'effects'
+  const { activeCompId } = previous.project
+  const isOpened = project.activeCompId !== activeCompId && project.compositions.some(({ id }) => id === activeCompId)
+  return isOpened || hasNew(selectedLayerIds, previous.selectedLayerIds) ? 'layers' : null
+}
+
+const FOLLOWING: readonly SelectionScope[] = ['layers', 'keyframes', 'effects', 'files']
+
+/**
+ * What was just added, pasted or opened is what the next Delete means, whichever panel was pressed before. The tools
+ * with scopes of their own keep them, and the user's own stays while an AI client works.
+ */
+subscribe((state, previous) => {
+  if (!FOLLOWING.includes(scope) || isClientEditing()) return
+  const found = newlySelected(state, previous)
+  if (found && found !== scope) setSelectionScope(found)
+})
 
 let isTrackerInstalled = false
 let isEscapeInstalled = false

@@ -33,6 +33,8 @@ export function CompositionTabs() {
       className={styles.tabs}
       data-tooltip-scope={LIST_NAME}
       data-compact={comps.length > MAX_WIDE_TABS}
+      data-select-scope="layers"
+      data-scope-neutral=""
       {...useChoiceKeys()}
     >
       {/* A list of tabs may hold nothing else, so it names them and leaves their close buttons out. */}

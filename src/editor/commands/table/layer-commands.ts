@@ -60,7 +60,8 @@ const nudge = (x: number, y: number) => (event: KeyboardEvent) => {
   nudging.open()
   actions().nudgeLayers(actions().selectedLayerIds, x * stepOf(event), y * stepOf(event), now())
 }
-const canNudge = () => hasLayers() && getSelectionScope() === 'layers'
+/** Also with an effect that was just added: it has no use for the arrow keys. */
+const canNudge = () => hasLayers() && (getSelectionScope() === 'layers' || getSelectionScope() === 'effects')
 
 const moveInStack = (step: 'forward' | 'backward' | 'front' | 'back') => () =>
   actions().moveLayersInStack(actions().selectedLayerIds, step)

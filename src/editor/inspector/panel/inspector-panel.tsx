@@ -58,6 +58,8 @@ export function InspectorPanel() {
       aria-disabled={isLocked || undefined}
       inert={isLocked}
       className={classNames(styles.panel, 'editor-scroll', drag && styles.reordering)}
+      data-select-scope="layers"
+      data-scope-neutral=""
     >
       {shown.map((id) => {
         const Body = INSPECTOR_SECTION_TABLE[id]

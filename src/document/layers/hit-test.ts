@@ -6,7 +6,7 @@ import { transformPoint3 } from '../geometry/matrix-math.ts'
 import { withZ } from '../geometry/vectors.ts'
 import { distanceToSegment } from '../paths/flatten.ts'
 import { listContours } from '../paths/path-model.ts'
-import { toRegionRing } from '../paths/regions.ts'
+import { fillRegions, regionContains, toRegionRing } from '../paths/regions.ts'
 import { pointInRing } from '../paths/rings.ts'
 import type { Composition } from '../records/document-types.ts'
 import { findLayer } from '../records/layer-lookup.ts'
@@ -21,6 +21,7 @@ import { compCameraView, layerWorldMatrix } from './layer-matrices.ts'
 import { linkedOutline } from './layer-outlines.ts'
 import { layerMatrix2D } from './layer-placement.ts'
 import { isMaskedAway } from './mask-regions.ts'
+import { shapeLayerPath } from './shape-outlines.ts'
 import { distanceToPlane } from './painting-order.ts'
 
 /** The topmost layer at a point of the composition that can be picked, of the allowed ones when these are given. */
@@ -48,10 +49,18 @@ export function isSeenThrough(layer: Layer, comp: Composition, project: MediaSou
     return place !== null && isMaskedAway(comp, masked, t, place)
   }
   if (isMasked(layer)) return true
-  const stencil = matteInverted ? null : findLayer(comp, matteLayerId)
+  const stencil = findLayer(comp, matteLayerId)
   if (!stencil) return false
+  if (matteInverted) return isWithinOutline(comp, project, stencil, point, t) && !isMasked(stencil)
   const isLetters = stencil.type === 'text' && !isLayerLockedInComp(stencil, comp)
   return isLetters || !containsPoint(comp, project, stencil, point, t) || isMasked(stencil)
+}
+
+/** Only shapes have an outline. */
+function isWithinOutline(comp: Composition, project: MediaSources, layer: Layer, point: Vec2, t: number): boolean {
+  const path = shapeLayerPath(comp, layer, t)
+  const place = path && placeOnLayer(comp, project, layer, point, t)
+  return path !== null && place !== null && regionContains(fillRegions(path), place)
 }
 
 /** What covers all other layers that are meant, as the picture shows them. */

@@ -140,6 +140,14 @@ describe('selecting in the picture', () => {
     open(square('color', 700, 700, {}, { matteLayerId: 'plate' }), plate, square('cam', 700, 700))
     await mouse.click(at(700, 700))
     expect(selected()).toEqual(['cam'])
+    const round = { ...square('round', 200, 700, {}, { visible: false }) }
+    if (round.props.type === 'shape') round.props.shape.kind = 'ellipse'
+    open(square('ring', 200, 700, {}, { matteLayerId: 'round', matteInverted: true }), round, square('cam', 200, 700))
+    await mouse.click(at(200, 700))
+    expect(selected()).toEqual(['cam'])
+    actions.selectLayers([])
+    await mouse.click(at(285, 785))
+    expect(selected()).toEqual(['ring'])
     const card = testLayer('shape', 'card', { matteLayerId: 'hole' }, { shapeSize: { x: 1000, y: 1000 } })
     open(card, square('hole', 200, 200, {}, { visible: false }), square('film', 600, 200), square('under', 200, 200))
     await mouse.click(at(600, 200))

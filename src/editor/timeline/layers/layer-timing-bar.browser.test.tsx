@@ -71,6 +71,18 @@ it('trims down to a frame, and film only as far as it reaches, without moving it
   expect(times(shape)).toEqual([30, 31])
 })
 
+it('goes on being trimmed by a press that has made it too short to be taken by its ends', async () => {
+  const id = addShape(1, 3)
+  await mountRows()
+  await mouse.moveTo(pointAt(id, 2.98))
+  await mouse.press()
+  await mouse.moveBy(-300, 0)
+  await expect.poll(() => times(id)).toEqual([30, 31])
+  await mouse.moveBy(250, 0)
+  await mouse.release()
+  expect(times(id)).toEqual([30, 75])
+})
+
 it('is moved by its middle however short it is', async () => {
   const id = addShape(1, 1.1)
   await mountRows()

@@ -25,6 +25,7 @@ import { selectRow } from './row-selection.ts'
 const MIN_WIDTH = 2
 /** On shorter bars no press could tell the ends from the middle: they are only moved. */
 const MIN_TRIMMED_WIDTH = 8
+const NOT_PRESSED = { pointerEvents: 'none' } as const
 
 interface LayerTimingBarProps {
   layer: Layer
@@ -48,6 +49,8 @@ export function LayerTimingBar({ layer, area, isLocked, isSelected, clicks }: La
   const width = Math.max(MIN_WIDTH, (end - layer.inPoint) * pxPerSec)
   const color = layerLabelColor(layer, colors)
   const press = (mode: BarDragMode) => (event: PointerEvent) => drag.press(event, mode)
+  // They stay, as a drag that makes the bar this short goes on.
+  const ends = width < MIN_TRIMMED_WIDTH ? NOT_PRESSED : undefined
   return (
     <>
       {sourceDuration !== undefined && (
@@ -75,10 +78,10 @@ export function LayerTimingBar({ layer, area, isLocked, isSelected, clicks }: La
       >
         <div className={styles.fill} style={{ background: color }} />
         {hasSound && <LayerWaveformStrip layer={layer} widthPx={width} pxPerSec={pxPerSec} />}
-        {!isFixed && width >= MIN_TRIMMED_WIDTH && (
+        {!isFixed && (
           <>
-            <div className={classNames(styles.handle, styles.start)} onPointerDown={press('trim-in')} />
-            <div className={classNames(styles.handle, styles.end)} onPointerDown={press('trim-out')} />
+            <div className={classNames(styles.handle, styles.start)} style={ends} onPointerDown={press('trim-in')} />
+            <div className={classNames(styles.handle, styles.end)} style={ends} onPointerDown={press('trim-out')} />
           </>
         )}
       </div>

@@ -2,6 +2,7 @@ import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { createLayer } from '../../document/layers/layer-factory.ts'
 import { changeDocument } from './document-commit.ts'
 import { editorStore } from './editor-store.ts'
+import { setSelectionScope } from './selection-scope.ts'
 import { clearHistory, runAsClient, runInUndoBatch } from './undo-history.ts'
 
 const { undo, redo } = editorStore.getState()
@@ -71,6 +72,22 @@ describe('undo', () => {
     redo()
     redo()
     expect([nameOfLayer(0), nameOfLayer(1)]).toEqual(['F', 'E'])
+  })
+
+  it('selects the layers that it brings back, unless others are selected or the Project panel is worked in', () => {
+    const { removeLayers, selectLayers } = editorStore.getState()
+    const ids = editorStore.getState().project.compositions[0]!.layers.map(({ id }) => id)
+    const selectedAfterUndo = (removed: string[], prepare = () => {}) => {
+      selectLayers(removed)
+      removeLayers(removed)
+      prepare()
+      undo()
+      return editorStore.getState().selectedLayerIds
+    }
+    expect(selectedAfterUndo(ids)).toEqual(ids)
+    expect(selectedAfterUndo([ids[0]!], () => selectLayers([ids[1]!]))).toEqual([ids[1]])
+    expect(selectedAfterUndo(ids, () => setSelectionScope('files'))).toEqual([])
+    setSelectionScope('layers')
   })
 
   it('reaches back 60 steps, also when an AI client was at work before them', () => {

@@ -1,9 +1,11 @@
 import type { Project } from '../../../document/records/document-types.ts'
 import { clampTimeToComp, exchangeCompTimes } from '../comp-times.ts'
 import { replaceDocument } from '../document-commit.ts'
+import { getActiveComp } from '../document-lookups.ts'
 import type { EditorStoreState } from '../editor-store-types.ts'
 import { endLayerStylePreview, endTextStylePreview, isCompSettingsPreviewActive } from '../previews.ts'
 import { dropLockedFromSelection, sanitiseAfterHistoryJump } from '../selection-cleanup.ts'
+import { getSelectionScope } from '../selection-scope.ts'
 import { getState } from '../store-state.ts'
 import {
   jumpInHistory,
@@ -12,6 +14,7 @@ import {
   revertUndoStep,
   type UndoSnapshot,
 } from '../undo-history.ts'
+import { selectionActions } from './selection.ts'
 
 interface HistoryActions {
   undo: () => void
@@ -56,7 +59,18 @@ function jump(direction: 'undo' | 'redo') {
   if (isCompSettingsPreviewActive()) return
   endTextStylePreview()
   endLayerStylePreview()
+  const { project, selectedLayerIds } = getState()
   jumpInHistory(direction, getState(), restore)
+  if (selectedLayerIds.length === 0) selectReturned(project)
+}
+
+/** Layers that come back are selected, as they were when they went: who types a name for one would press shortcuts. */
+function selectReturned(before: Project) {
+  const comp = getActiveComp(getState().project)
+  if (!comp || comp.id !== before.activeCompId || getSelectionScope() === 'files') return
+  const known = new Set(getActiveComp(before)?.layers.map(({ id }) => id))
+  const returned = comp.layers.flatMap(({ id }) => (known.has(id) ? [] : id))
+  if (returned.length > 0) selectionActions.selectLayers(returned)
 }
 
 function fitToDocument(draft: EditorStoreState, leftCompId: string) {

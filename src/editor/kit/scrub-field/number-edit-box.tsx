@@ -39,13 +39,18 @@ export function NumberEditBox({
 }: Props) {
   const inputRef = useRef<HTMLInputElement>(null)
   const textBefore = useRef<HTMLTextAreaElement>(null)
-  const [initial] = useState(() => ({ value, text: editText(value, rules) }))
+  const [initial, setInitial] = useState(() => ({ value, text: editText(value, rules) }))
   const edit = useRef({ isDone: false, hasStepped: false, hasTyped: false })
   const stepGesture = useKeyHistoryGesture()
   const isTimecode = rules.timecodeFps !== undefined
 
   /** The value from before, with decimals that the text doesn't show. */
   const restore = () => onRestore(normalizeScrubValue(initial.value, { ...rules, rotation: true }))
+
+  function valueOf(text: string): number | null {
+    const typed = parseScrubInput(text, rules)
+    return typed === null ? null : joinTyped(normalizeScrubValue(typed, rules), text)
+  }
 
   function commit(text: string, isConfirmed = false) {
     const { isDone, hasStepped, hasTyped } = edit.current
@@ -56,8 +61,8 @@ export function NumberEditBox({
       if (hasStepped || (!isTimecode && (isConfirmed || hasTyped))) restore()
       return
     }
-    const typed = parseScrubInput(text, rules)
-    if (typed !== null) onTyped(joinTyped(normalizeScrubValue(typed, rules), text))
+    const typed = valueOf(text)
+    if (typed !== null) onTyped(typed)
   }
 
   function cancel() {
@@ -116,10 +121,14 @@ export function NumberEditBox({
   }
 
   function leave(event: FocusEvent<HTMLInputElement>) {
-    commit(event.currentTarget.value)
+    const text = event.currentTarget.value
+    const typed = valueOf(text)
+    commit(text)
     // A text that was being written takes the next keys instead.
-    if (isOnlyAsked(event) && !textBefore.current) edit.current = { isDone: false, hasStepped: false, hasTyped: false }
-    else onEnd(false)
+    if (!isOnlyAsked(event) || textBefore.current) return onEnd(false)
+    edit.current = { isDone: false, hasStepped: false, hasTyped: false }
+    // Sent again later, it could become a keyframe at another time, or bring back what was undone.
+    if (typed !== null && text !== initial.text) setInitial({ value: typed, text })
   }
 
   const commitWhenGone = useEffectEvent(commit)

@@ -6,6 +6,7 @@ import { editorStore } from '../../state/editor-store.ts'
 import { getState } from '../../state/store-state.ts'
 import { clearHistory } from '../../state/undo-history.ts'
 import { mount, mouse, unmount } from '../testing/browser-input.ts'
+import { askForTyped } from '../typed-values.ts'
 import { useEditor } from '../use-editor.ts'
 import type { ScrubChangeSource } from './number-field.tsx'
 import { ScrubField, type ScrubFieldProps } from './scrub-field.tsx'
@@ -140,6 +141,19 @@ describe('typing', () => {
     await edit('8')
     unmount()
     expect(sent).toEqual([[8, 'typed']])
+  })
+
+  it('sends a number that it was asked for no second time when it goes, and comes back to it on Escape', async () => {
+    show(5)
+    await edit('8')
+    askForTyped(box()!)
+    unmount()
+    expect(sent).toEqual([[8, 'typed']])
+    show(5)
+    await edit('8')
+    askForTyped(box()!)
+    await userEvent.keyboard('{ArrowUp}{Escape}')
+    expect([sent.map(([value]) => value), box()]).toEqual([[8, 9, 8], null])
   })
 
   it('moves on to the next field of the same window with Tab', async () => {

@@ -144,6 +144,10 @@ it('plays a voice to its end when a longer one takes its place, unless it was cu
   expect(ends()).toEqual([7, 4])
   actions.replaceAsset('arabic', { duration: 6.5 })
   expect(ends()).toEqual([7.5, 4])
+  // A file that is half written, and then whole again.
+  for (const { id } of activeComp().layers) actions.trimLayersToTime([id], 'out', 4)
+  for (const duration of [2, 6.5]) actions.replaceAsset('arabic', { duration })
+  expect(ends()).toEqual([4, 4])
 })
 
 it('keeps titles in time when a shorter translation takes their place in a layer that was cut', () => {

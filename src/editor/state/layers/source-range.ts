@@ -112,7 +112,9 @@ export function lengthWithMedia(project: Project, asset: Asset, duration: number
   const shown = project.compositions.flatMap(({ layers }) =>
     layers.map((layer) => {
       const range = layerAssetId(layer) === asset.id ? layerSourceRange(layer, { ...project, assets }) : null
-      return range && !hasReached(range.end, layer.outPoint) ? layer.outPoint - range.start : 0
+      if (!range || hasReached(range.end, layer.outPoint)) return 0
+      // Otherwise a sound that was cut would count as heard to its end when the right one comes, and get longer.
+      return layer.type === 'audio' ? asset.duration! : layer.outPoint - range.start
     }),
   )
   return Math.max(duration, ...shown)

@@ -76,6 +76,20 @@ it('leaves layers as they are when a film comes that is too short for them, unti
   expect(layerNamed('video')).toEqual(layer)
 })
 
+it('counts only layers that are cut by more than a rounding error, however often they were moved and split', () => {
+  openTestComp([])
+  const titles = actions.createComp({ name: 'Titles', duration: 2 })
+  actions.openComp('comp')
+  for (let frame = 1; frame < 40; frame++) {
+    const id = actions.addCompAsLayer(titles)!
+    actions.moveLayersInTime([{ id, targetIn: frame / 30 }])
+    actions.splitLayers([id], 1 + frame / 30)
+  }
+  expect(actions.clampLayersToSources()).toBe(0)
+  actions.updateCompById(titles, (comp) => void (comp.duration = 1.5))
+  expect(actions.clampLayersToSources()).toBe(39)
+})
+
 it('takes a film that ends with its layer for long enough, wherever the layer lies', () => {
   openTestComp([testLayer('video', 'video', { inPoint: 0.04, outPoint: 0.28 }, { assetId: 'clip' })])
   actions.addAsset(clip)

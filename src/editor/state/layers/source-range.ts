@@ -79,7 +79,7 @@ export function keepSoundsWhole(project: Project, assetId: string, oldDuration: 
   }
 }
 
-/** Cuts off what reaches beyond the layer's source; at least a frame stays. Answers whether anything changed. */
+/** Cuts off what reaches beyond the layer's source; at least a frame stays. Answers whether that was more than rounding. */
 export function clampLayerToSource(layer: Layer, project: Project, frameDuration: number): boolean {
   const range = layerSourceRange(layer, project)
   if (!range) return false
@@ -90,7 +90,7 @@ export function clampLayerToSource(layer: Layer, project: Project, frameDuration
   }
   if (layer.outPoint > range.end) layer.outPoint = Math.max(range.end, layer.inPoint + frameDuration)
   if (layer.outPoint <= layer.inPoint) layer.outPoint = layer.inPoint + frameDuration
-  return layer.inPoint !== inPoint || layer.outPoint !== outPoint
+  return !hasReached(inPoint, layer.inPoint) || !hasReached(layer.outPoint, outPoint)
 }
 
 /** Answers how many layers were cut. */

@@ -1,4 +1,4 @@
-import { averageAffineScale, multiplyAffine2D } from '../../../document/geometry/affine-2d.ts'
+import { averageAffineScale, IDENTITY_AFFINE, multiplyAffine2D } from '../../../document/geometry/affine-2d.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { Affine2D } from '../../../document/records/geometry-types.ts'
 import { actsAsAdjustmentLayer } from '../../../document/records/value-predicates.ts'
@@ -35,6 +35,12 @@ export function lengthScale(
 ): number {
   const ofGroup = groupMatrix ? averageAffineScale(groupMatrix) : 1
   return resScale * ofGroup * (spliced ? averageAffineScale(spliced.groupAt(spliced.baseTime)) : 1)
+}
+
+/** In the layer's own pixels, however the composition is seen that it was taken from. */
+export function withoutGroup(state: LayerState): LayerState {
+  const { spliced } = state
+  return spliced ? { ...state, spliced: { ...spliced, groupAt: () => IDENTITY_AFFINE } } : state
 }
 
 /** The space that effects work in: the layer's own, or the whole composition's for adjustment layers. */

@@ -10,6 +10,7 @@ import { bufferMatrix } from '../engine/buffer-space.ts'
 import { type DrawScope, type EngineContext, within } from '../engine/engine-context.ts'
 import type { EffectSource } from '../engine/engine-parts.ts'
 import { drawPlainLayer } from '../engine/layer-routes.ts'
+import { withoutGroup } from '../engine/layer-space.ts'
 import { localContentRect, paintedBounds } from './content-rect.ts'
 import { shownThroughEffects } from './effect-reach.ts'
 
@@ -25,9 +26,7 @@ export function* renderEffectSource(
 ): Steps<EffectSource | null> {
   const { state } = job
   const effects = effectsBefore(state.effects, effectIndex)
-  // In the layer's own pixels, however large the composition is seen that it was taken from.
-  const spliced = state.spliced && { ...state.spliced, groupAt: () => IDENTITY_AFFINE }
-  const flat: LayerJob = { ...job, state: { ...state, matrix: IDENTITY_AFFINE, effects, ...(spliced && { spliced }) } }
+  const flat: LayerJob = { ...job, state: { ...withoutGroup(state), matrix: IDENTITY_AFFINE, effects } }
   const bounds = sourceBounds(engine, flat)
   const scope = sourceScope(engine, job, bounds)
   if (!scope) return null

@@ -15,6 +15,7 @@ import { packSlots } from '../../gpu/pass-uniforms.ts'
 import { accountAllocation } from '../../gpu/render-target.ts'
 import { scaledSize } from '../engine/buffer-space.ts'
 import { type EngineContext, within } from '../engine/engine-context.ts'
+import { withoutGroup } from '../engine/layer-space.ts'
 import { isAnimated } from '../engine/static-content.ts'
 import { tightenAlphaRect } from '../layer-effects/alpha-bounds.ts'
 import { RasterStore } from '../raster/raster-store.ts'
@@ -68,10 +69,12 @@ export class ParticleSprites {
     if (known) return known
     // Particles may be drawn in a buffer that is much smaller than what they show.
     const resScale = Math.min(engine.frame.enlargement, engine.scope.resScale)
-    const scope = { ...scaledSize(job.comp, resScale), resScale, padOffset: null, flatFrame: null }
+    const scope = { ...scaledSize(comp, resScale), resScale, padOffset: null, groupMatrix: null, flatFrame: null }
+    // Particles are turned and enlarged along with their composition.
+    const own = { ...job, state: withoutGroup(job.state) }
     const wasIncomplete = engine.frameIncomplete
     engine.frameIncomplete = false
-    const drawn = yield* within(engine, scope, () => engine.parts.maps.render(layer.id, job, true))
+    const drawn = yield* within(engine, scope, () => engine.parts.maps.render(layer.id, own, true))
     const isComplete = !engine.frameIncomplete
     engine.frameIncomplete ||= wasIncomplete
     if (!drawn) return null

@@ -119,6 +119,18 @@ describe('particles of a layer', () => {
     ])
   })
 
+  it('show a layer upright and whole in their composition, also where that is collapsed', async () => {
+    const opacity = ramp(100, 99, 10)
+    const bar = transformed(box(size, { id: 'bar', visible: false, size: { x: 24, y: 4 }, color: red }), { opacity })
+    const rain = dot({ effects: [emitter({ shape: 6, instanceLayer: 'bar', size: 6 })] })
+    const child = scene(size.width, size.height, [rain, bar])
+    const place = { rotation: staticProperty(90), scale: staticProperty({ x: 200, y: 200 }) }
+    const comp = scene(size.width, size.height, [transformed(nested(size, child, { continuousRaster: true }), place)])
+    const image = await draw(comp, 0.4, [comp, child])
+    expect(row(image).map((alpha) => alpha > 200)).toEqual(run(15, 17).map(Boolean))
+    expect([1, 2, 13, 14].map((y) => bytesAt(image, 16, y)[3]! > 200)).toEqual([false, true, true, false])
+  })
+
   it('keep their colour however faint they are', async () => {
     const color = { r: 0.8, g: 0.4, b: 0.2, a: 1 }
     const faint = emitter({ opacity: 1, colorMode: 1, color, rate: 2500 })

@@ -1,4 +1,4 @@
-import { memo, type KeyboardEvent, type PointerEvent, type RefObject } from 'react'
+import { memo, useRef, type KeyboardEvent, type PointerEvent, type RefObject } from 'react'
 import { useInteractionLocked } from '../../services/interaction-lock.ts'
 import { useEditor } from '../../kit/use-editor.ts'
 import type { Guide } from '../../../document/records/document-types.ts'
@@ -22,6 +22,11 @@ export function isInView(container: HTMLElement, { clientX, clientY }: ClientPoi
   const { left, top, right, bottom } = container.getBoundingClientRect()
   if (clientX < left || clientX > right || clientY < top || clientY > bottom) return false
   return axis === 'x' ? clientX > left + band : axis === 'y' ? clientY > top + band : true
+}
+
+function selectionNow() {
+  const { selectedLayerIds, selectedKeyframes, selectedEffectIds } = editorStore.getState()
+  return [selectedLayerIds, selectedKeyframes, selectedEffectIds]
 }
 
 interface GuidesProps {
@@ -54,9 +59,13 @@ export const Guides = memo(function Guides(props: GuidesProps) {
     if (isHeld(event) && container && !isInView(container, event)) editorStore.getState().removeGuide(compId, id)
   }
 
-  /** A guide that was just pressed or pulled out has the focus. */
+  const selection = useRef<unknown[]>([])
+  const rememberSelection = () => void (selection.current = selectionNow())
+
+  /** A guide that was just pressed or pulled out has the focus, but what was selected by keys since is meant instead. */
   function pressKey(event: KeyboardEvent, { id }: Guide) {
     if (!isFree || (event.key !== 'Delete' && event.key !== 'Backspace')) return
+    if (selectionNow().some((selected, index) => selected !== selection.current[index])) return
     event.preventDefault()
     event.stopPropagation()
     editorStore.getState().removeGuide(compId, id)
@@ -84,7 +93,11 @@ export const Guides = memo(function Guides(props: GuidesProps) {
           pointerEvents: isFree && isShown ? 'auto' : 'none',
         }}
         aria-hidden={!isShown}
-        onPointerDown={(event) => event.button === 0 && event.currentTarget.setPointerCapture(event.pointerId)}
+        onFocus={rememberSelection}
+        onPointerDown={(event) => {
+          rememberSelection()
+          if (event.button === 0) event.currentTarget.setPointerCapture(event.pointerId)
+        }}
         onKeyDown={(event) => pressKey(event, guide)}
         onPointerMove={(event) => move(event, guide)}
         onPointerUp={(event) => drop(event, guide)}

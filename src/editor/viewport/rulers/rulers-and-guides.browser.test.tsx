@@ -79,5 +79,11 @@ it('takes back a guide that was just pulled out or pressed with Delete, which go
   await drag([300, 120], [300, 120])
   await userEvent.keyboard('{Backspace}')
   expect([guides(), keys]).toEqual([[], []])
+  // What was selected by keys since, as with Ctrl+A, is what the next one means.
+  await drag([200, 50], [200, 120])
+  await expect.poll(() => document.activeElement?.ariaLabel).toBe('Horizontal guide at 100')
+  actions.selectLayers([actions.addLayer('shape')])
+  await userEvent.keyboard('{Delete}')
+  expect([guides(), keys]).toEqual([[['y', 100]], ['Delete']])
   window.removeEventListener('keydown', watch)
 })

@@ -1,3 +1,4 @@
+import { withFrameMemory } from '../../../document/evaluation/frame-memory.ts'
 import { hitTestLayers, isSeenThrough } from '../../../document/layers/hit-test.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { isLayerLockedInComp } from '../../../document/records/solo-and-lock.ts'
@@ -27,9 +28,11 @@ interface BoxPress {
 export function layerUnder(scene: DragScene, point: Vec2): Layer | null {
   const { comp, project, time } = scene
   const { directCanvasSelection, selectedLayerIds } = editorStore.getState()
-  const top = hitTestLayers(comp, project, point, time, directCanvasSelection ? undefined : selectedLayerIds)
-  if (!top || selectedLayerIds.includes(top.id)) return top
-  return isSeenThrough(top, comp, project, point, time) ? layerSeenThrough(scene, top, point) : top
+  return withFrameMemory(() => {
+    const top = hitTestLayers(comp, project, point, time, directCanvasSelection ? undefined : selectedLayerIds)
+    if (!top || selectedLayerIds.includes(top.id)) return top
+    return isSeenThrough(top, comp, project, point, time) ? layerSeenThrough(scene, top, point) : top
+  })
 }
 
 /** The layer itself where nothing lies below it. */

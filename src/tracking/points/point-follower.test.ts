@@ -89,6 +89,25 @@ it.each(['medium', 'high'] as const)(
   },
 )
 
+it('stays on a small marker while the wall behind it moves', () => {
+  const random = seededRandom(1)
+  const marked = (frame: number): GrayPatch => {
+    const data = new Float64Array(80 * 80).map((_, at) => {
+      const [x, y] = [(at % 80) + 0.5, Math.floor(at / 80) + 0.5]
+      const marker = softStep(3 - Math.hypot(x - 30 - 0.4 * frame, y - 40))
+      const wall = 100 + 60 * Math.sin((x + 2 * frame) / 4) * Math.cos(y / 5)
+      return Math.round(marker * 230 + (1 - marker) * wall + 6 * (random() - 0.5))
+    })
+    return { x: 0, y: 0, width: 80, height: 80, data }
+  }
+  const follower = new PointFollower({ trackSize: 10, confidence: 0.55, quality: 'high' }, marked(0), { x: 30, y: 40 })
+  const errors = Array.from({ length: 40 }, (_, index) => {
+    const { x, y } = follower.follow(marked(index + 1))
+    return Math.hypot(x - 30.4 - 0.4 * index, y - 40)
+  })
+  expect(Math.max(...errors)).toBeLessThan(1)
+})
+
 it('does not slide along an edge whose ends are further away', () => {
   const random = seededRandom(1)
   const edge = (shift: number): GrayPatch => {

@@ -19,7 +19,9 @@ const UNTOUCHED = 0.97
 
 export const templateSide = (trackSize: number): number => Math.max(8, Math.round(trackSize))
 
-const referenceRadius = (trackSize: number) => Math.min(24, Math.max(9, Math.round(0.375 * trackSize)))
+/** It stays within the feature's square: a small one has a background close by that moves in another way. */
+const referenceRadius = (trackSize: number) =>
+  Math.min(24, Math.max(9, Math.round(0.375 * trackSize)), Math.floor(templateSide(trackSize) / 2))
 
 /** Of the square around a feature from which its look is learned. */
 export const learnedSide = (trackSize: number): number =>

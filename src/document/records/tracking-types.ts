@@ -93,6 +93,15 @@ export interface SceneSpace {
   unit: number
 }
 
+/** What the keyframes of a scene's camera were made from. */
+export interface ShownFootage {
+  /** Seconds of the composition. */
+  from: number
+  until: number
+  /** Another number as soon as the footage is shown at other times or in another place. */
+  mark: number
+}
+
 export interface CameraTrack extends FrameCount {
   startFrame: number
   size: [number, number]
@@ -103,8 +112,8 @@ export interface CameraTrack extends FrameCount {
   frames: SolvedCameraFrame[]
   points: SolvedTrackPoint[]
   origin?: OriginPlane
-  /** Holds as long as the composition has that camera. `shown` is made of what its keyframes were made from. */
-  scene?: SceneSpace & { cameraId: string; shown?: number }
+  /** Holds as long as the composition has that camera. */
+  scene?: SceneSpace & { cameraId: string; shown?: ShownFootage }
 }
 
 /** Point trackers or a camera solve of a video layer, never both. */

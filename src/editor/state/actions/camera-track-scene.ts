@@ -9,7 +9,7 @@ import type { Layer } from '../../../document/records/layer-types.ts'
 import type { AnimatedProperty } from '../../../document/records/property-types.ts'
 import { anySolo } from '../../../document/records/solo-and-lock.ts'
 import { isCameraLayer } from '../../../document/records/three-d-switch.ts'
-import type { CameraTrack } from '../../../document/records/tracking-types.ts'
+import type { CameraTrack, ShownFootage } from '../../../document/records/tracking-types.ts'
 import type { PropertyValue } from '../../../document/records/value-types.ts'
 import {
   cameraKeysInScene,
@@ -40,11 +40,18 @@ interface CameraTrackSceneActions {
   buildCameraTrackScene: (layerId: string) => CameraSceneResult
 }
 
-/** One for each frame of the composition on which the footage is seen. */
-function sceneSamples(comp: Composition, layer: Layer, solve: CameraTrack): CameraSceneSample[] {
+type ShownSpan = Omit<ShownFootage, 'mark'>
+
+/** One for each frame of the composition in a span, which needn't be the one in which the footage is seen. */
+function sceneSamples(
+  comp: Composition,
+  layer: Layer,
+  solve: CameraTrack,
+  { from, until }: ShownSpan,
+): CameraSceneSample[] {
   const context = makeEvaluationContext(comp)
-  const first = Math.ceil(Math.max(0, layer.inPoint) * comp.fps - 1e-6)
-  const end = Math.ceil(Math.min(layer.outPoint, comp.duration) * comp.fps - 1e-6)
+  const first = Math.ceil(from * comp.fps - 1e-6)
+  const end = Math.ceil(until * comp.fps - 1e-6)
   return Array.from({ length: Math.max(0, end - first) }, (_, index) => {
     const time = (first + index) / comp.fps
     return {
@@ -55,10 +62,17 @@ function sceneSamples(comp: Composition, layer: Layer, solve: CameraTrack): Came
   })
 }
 
-/** Another number as soon as the footage is shown at other times or in another place. */
 function markOf(samples: readonly CameraSceneSample[]): number {
   const values = samples.flatMap(({ time, sourceFrame, matrix }) => [time, sourceFrame, ...matrix])
   return values.reduce((mark, value) => (31 * mark + Math.round(1000 * value)) % 2 ** 45, 0)
+}
+
+/** Whether a camera that was made for footage no longer suits it. It does when that was only trimmed. */
+function hasChanged(comp: Composition, layer: Layer, solve: CameraTrack, now: ShownSpan): boolean {
+  const before = solve.scene?.shown
+  if (!before) return false
+  if (now.from < before.from - 1e-6 || now.until > before.until + 1e-6) return true
+  return markOf(sceneSamples(comp, layer, solve, before)) !== before.mark
 }
 
 function isSteady(values: readonly number[]): boolean {
@@ -114,8 +128,7 @@ interface NewScene {
   comp: Composition
   layer: Layer
   surface: SceneSurface
-  /** Of how the footage is shown. */
-  mark: number
+  shown: ShownFootage
   /** Null when the surface joins the scene that is there. */
   scene: CameraTrackScene | null
   /** The camera that is there, and its new way when the footage is no longer shown as it was. */
@@ -131,24 +144,24 @@ function computeScene(layerId: string): NewScene | string {
   if (!isCameraSolveUsable(solve)) return 'This footage has no usable 3D camera solve.'
   if (!solve.origin) return 'Set an origin in the 3D Camera Tracker first.'
   const camera = comp.layers.find(isCameraLayer)
-  const samples = sceneSamples(comp, layer, solve)
-  const mark = markOf(samples)
+  const span = { from: Math.max(0, layer.inPoint), until: Math.min(layer.outPoint, comp.duration) }
+  const samples = sceneSamples(comp, layer, solve, span)
+  const shown = { ...span, mark: markOf(samples) }
   if (camera && solve.scene?.cameraId === camera.id) {
     const surface = surfaceInScene(solve.scene, solve.origin)
-    const hasChanged = solve.scene.shown !== undefined && solve.scene.shown !== mark
-    const newKeys = hasChanged ? cameraKeysInScene(solve, solve.scene, samples, comp) : []
+    const newKeys = hasChanged(comp, layer, solve, span) ? cameraKeysInScene(solve, solve.scene, samples, comp) : []
     if (newKeys.length > 0 && camera.locked) return 'Unlock the camera, so that it can follow the footage as it is now.'
-    return { comp, layer, surface, mark, scene: null, oldCamera: camera, newKeys }
+    return { comp, layer, surface, shown, scene: null, oldCamera: camera, newKeys }
   }
   if (camera) return 'This composition already has a camera. Remove it to add the one of the footage.'
   const scene = computeCameraTrackScene(solve, solve.origin, samples, comp)
-  return typeof scene === 'string' ? scene : { comp, layer, surface: scene, mark, scene }
+  return typeof scene === 'string' ? scene : { comp, layer, surface: scene, shown, scene }
 }
 
 function buildCameraTrackScene(layerId: string): CameraSceneResult {
   const computed = computeScene(layerId)
   if (typeof computed === 'string') return { ok: false, error: computed }
-  const { comp, layer, surface, mark, scene, oldCamera, newKeys = [] } = computed
+  const { comp, layer, surface, shown, scene, oldCamera, newKeys = [] } = computed
   const names = comp.layers.map(({ name }) => name)
   const camera = scene ? sceneCamera(comp, scene, uniqueName('3D Tracker Camera', names)) : null
   const square = sceneSquare(comp, surface, uniqueName('Track Square', camera ? [...names, camera.name] : names))
@@ -158,13 +171,13 @@ function buildCameraTrackScene(layerId: string): CameraSceneResult {
     const layers = getActiveComp(draft.project)!.layers
     const { props } = layers[comp.layers.indexOf(layer)]!
     const solve = props.type === 'video' ? props.video.tracking!.camera! : null
-    if (solve && scene && camera) solve.scene = { ...scene.space, cameraId: camera.id, shown: mark }
+    if (solve && scene && camera) solve.scene = { ...scene.space, cameraId: camera.id, shown }
     if (solve?.scene && oldCamera && newKeys.length > 0) {
       const following = layers[comp.layers.indexOf(oldCamera)]!
       moveAlong(following, newKeys)
       following.inPoint = Math.min(following.inPoint, inPoint)
       following.outPoint = Math.max(following.outPoint, outPoint)
-      solve.scene.shown = mark
+      solve.scene.shown = shown
     }
     const added = camera ? [camera, square] : [square]
     layers.splice(comp.layers.indexOf(layer), 0, ...added.map((each) => ({ ...each, ...shared })))

@@ -211,7 +211,13 @@ it('brings the camera back to footage that was retimed and moved, where the surf
   actions.setPropertyValue(camera.id, 'transform.position', { x: 1, y: 2, z: 3 })
   const moved = activeComp().layers.find(({ id }) => id === camera.id)
   expect(actions.buildCameraTrackScene('video')).toEqual({ ok: true, joins: true })
+  const { outPoint } = layerNamed('video')
+  actions.trimLayersToTime(['video'], 'out', 0.24)
+  actions.trimLayersToTime(['video'], 'in', 0.08)
+  expect(actions.buildCameraTrackScene('video')).toEqual({ ok: true, joins: true })
   expect(activeComp().layers.find(({ id }) => id === camera.id)).toEqual(moved)
+  actions.updateLayer('video', (video) => void (video.outPoint = outPoint + 0.2))
+  expect(actions.buildCameraTrackScene('video')).toEqual({ ok: true, joins: true, follows: true })
 })
 
 it('says when uneven scaling keeps the scene from following', () => {

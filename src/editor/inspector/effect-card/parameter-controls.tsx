@@ -4,6 +4,7 @@ import type { EffectParamType } from '../../../document/effects/effect-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { isShapeLike, isVec2 } from '../../../document/records/value-predicates.ts'
 import type { PropertyValue, Vec2 } from '../../../document/records/value-types.ts'
+import { HeldTextField } from '../../kit/held-text-field.tsx'
 import { useStoreWhenOnScreen } from '../../kit/on-screen.ts'
 import { SelectMenu } from '../../kit/select-menu/select-menu.tsx'
 import type { SelectOption } from '../../kit/select-menu/select-options.ts'
@@ -98,14 +99,11 @@ function TextParameter(props: ParameterProps) {
     if (event.key === 'Escape' || event.key === 'Enter') event.currentTarget.blur()
   }
   const control = (shown: PropertyValue) => (
-    <input
-      key={shown as string}
-      type="text"
+    <HeldTextField
       className={styles.text}
-      defaultValue={shown as string}
+      text={shown as string}
       disabled={disabled}
       aria-label={param.name}
-      spellCheck={false}
       onKeyDown={leaveByKey}
       onBlur={({ target }) => {
         if (target.value !== currentText()) writeHere(props, target.value)

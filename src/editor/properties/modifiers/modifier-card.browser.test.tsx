@@ -3,6 +3,7 @@ import { userEvent } from 'vitest/browser'
 import type { Modifier, ModifierKind } from '../../../document/records/property-types.ts'
 import { ContextMenu } from '../../kit/context-menu/context-menu.tsx'
 import { mount, mouse, unmount } from '../../kit/testing/browser-input.ts'
+import { askForTyped } from '../../kit/typed-values.ts'
 import { getPropertyAtPath } from '../../state/properties/property-access.ts'
 import { actions, layerNamed, openTestComp, testLayer } from '../../state/testing/test-store.ts'
 import { PropertyRow } from '../rows/property-row.tsx'
@@ -89,6 +90,11 @@ it('names variables as the text can hold them', async () => {
   await mouse.click(named('Variable name (lowercase letters only)'))
   await userEvent.keyboard('{Control>}a{/Control}Clock 2!{Enter}')
   expect(modifierOf('title', 'props.text.content')).toMatchObject({ varName: 'clock' })
+  await mouse.click(named('Variable name (lowercase letters only)'))
+  await userEvent.keyboard('{Control>}a{/Control}Timer')
+  askForTyped(document.activeElement as HTMLInputElement)
+  await userEvent.keyboard('{Backspace}{Enter}')
+  expect(modifierOf('title', 'props.text.content')).toMatchObject({ varName: 'time' })
   await mouse.click(document.querySelector('button[data-property-label]')!, 'right')
   const submenu = button('Add Modifier')
   await mouse.moveTo(submenu)

@@ -1,6 +1,7 @@
 import type { KeyboardEvent } from 'react'
 import type { TextVariableModifier } from '../../../document/records/property-types.ts'
 import type { ModifierPatch } from '../../state/actions/modifiers.ts'
+import { HeldTextField } from '../../kit/held-text-field.tsx'
 import { editorStore } from '../../state/editor-store.ts'
 import { CheckmarkBox } from '../rows/checkmark-box.tsx'
 import { RowLine } from '../rows/row-line.tsx'
@@ -25,23 +26,20 @@ function NameRow(props: Props) {
   }
   function commit(input: HTMLInputElement) {
     const name = input.value.toLowerCase().replaceAll(/[^a-z]/g, '')
-    if (name && name !== varName) updateHere(props, { varName: name })
     // A name that is taken is refused; what holds is shown again.
     input.value = varName
+    if (name && name !== varName) updateHere(props, { varName: name })
   }
   return (
     <RowLine
       label="Variable Name"
       title="Name the placeholder used to insert this variable into the layer's source text. Use lowercase letters only."
     >
-      <input
-        key={varName}
-        type="text"
+      <HeldTextField
         className={styles.text}
-        defaultValue={varName}
+        text={varName}
         aria-label="Variable name (lowercase letters only)"
         title={`Type <${varName}> in the Source Text to place this variable`}
-        spellCheck={false}
         onKeyDown={leaveByKey}
         onBlur={({ target }) => commit(target)}
       />

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { unmount } from '../../kit/testing/browser-input.ts'
+import { askForTyped } from '../../kit/typed-values.ts'
 import { timelineTracks } from '../element-markers.ts'
 import { layerOf, lineOf, mountRows, nameOf, store } from './testing/rows-fixture.tsx'
 
@@ -43,7 +44,9 @@ it('keeps a row alive in which a name is typed, and shows one that is to be rena
   store().startRename('layer', ids[0]!)
   await vi.waitFor(() => expect(document.activeElement?.tagName).toBe('INPUT'))
   timelineTracks()!.scrollTop = 27 * 80
-  await vi.waitFor(() => expect(isCulled(20)).toBe(true))
+  await vi.waitFor(() => expect(isCulled(1)).toBe(true))
+  expect(isCulled(0)).toBe(false)
+  askForTyped(document.activeElement as HTMLInputElement)
   expect(isCulled(0)).toBe(false)
   store().startRename('layer', ids[50]!)
   await vi.waitFor(() => expect(nameOf(ids[50]!).querySelector('input')).toBe(document.activeElement))

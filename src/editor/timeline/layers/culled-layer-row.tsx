@@ -11,6 +11,7 @@ import {
 import { flushSync } from 'react-dom'
 import { classNames } from '../../kit/class-names.ts'
 import { OnScreenContext, useStoreWhenOnScreen } from '../../kit/on-screen.ts'
+import { isOnlyAsked } from '../../kit/typed-values.ts'
 import { useEditor } from '../../kit/use-editor.ts'
 import { findActiveLayer } from '../../state/document-lookups.ts'
 import { editorStore, type EditorState } from '../../state/editor-store.ts'
@@ -38,8 +39,8 @@ export const CulledLayerRow = memo(function CulledLayerRow(props: CulledLayerRow
   const [wasDrawn, setWasDrawn] = useState(!isCulled)
   if (!isCulled && !wasDrawn) setWasDrawn(true)
 
-  function leaveFocus({ currentTarget, relatedTarget }: FocusEvent) {
-    if (!currentTarget.contains(relatedTarget)) setHasFocus(false)
+  function leaveFocus(event: FocusEvent) {
+    if (!isOnlyAsked(event) && !event.currentTarget.contains(event.relatedTarget)) setHasFocus(false)
   }
 
   return (

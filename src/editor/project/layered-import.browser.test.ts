@@ -347,6 +347,19 @@ describe('a Photoshop document', () => {
     expect(await redArea()).toBeCloseTo(21 * 15)
   })
 
+  it('tells layers of the same name apart by their size, also when the composition has got another one', async () => {
+    const children = [
+      { ...patch('red', [0, 0, 12, 8]), name: 'Heart' },
+      { ...patch('blue', [0, 0, 24, 16]), name: 'Heart' },
+    ]
+    const file = psdFile({ ...SIZE, imageData: pixels(fill(BACK, [0, 0, SIZE.width, SIZE.height]), SIZE), children })
+    await importPsd(file, 'full')
+    store().updateCompById(comp().id, (changed) => void (changed.width = SIZE.width / 1.6))
+    const hearts = () => store().project.assets.filter(({ name }) => name === 'Heart')
+    for (const { id } of hearts()) await reimport(id, [file])
+    expect(hearts()).toMatchObject([{ width: 12 }, { width: 24 }])
+  })
+
   it('dropped on the timeline becomes a layer of the open composition, in one undo step', async () => {
     const before = store().project
     const file = await fetchFile(layersUrl)

@@ -22,13 +22,15 @@ export async function pictureOfPart(asset: Asset, file: File, { compositions }: 
   const document = isPsdFile(file) && !asset.vector ? documentOfPart(asset, compositions) : null
   if (!document) return null
   const psd = await runPsdWorker(file, document.importKey!.endsWith('#basic') ? 'basic' : 'full')
-  const enlargement = psd.width / document.width
-  const [picture] = picturesOf(psd.layers)
-    .filter(({ name }) => clampName(name) === asset.name)
-    .map(({ bitmap }) => ({ bitmap, margin: marginOf(bitmap, asset, enlargement) }))
+  const pictures = picturesOf(psd.layers).filter(({ name }) => clampName(name) === asset.name)
+  // The composition may have got another size since, which says nothing about the document.
+  const [picture] = [psd.width / document.width, 1]
+    .flatMap((enlargement) =>
+      pictures.map(({ bitmap }) => ({ bitmap, enlargement, margin: marginOf(bitmap, asset, enlargement) })),
+    )
     .toSorted((a, b) => a.margin.misfit - b.margin.misfit)
   if (!picture) return null
-  const { bitmap, margin } = picture
+  const { bitmap, enlargement, margin } = picture
   const blob = margin.misfit <= 2 * enlargement ? await withMargin(bitmap, margin) : bitmap.blob
   return new File([blob], `${asset.name}.png`, { type: 'image/png' })
 }

@@ -51,3 +51,10 @@ it.each([
   expect(Math.max(...apart.data)).toBeGreaterThan(0.1)
   expect(differentPixels(apart, collapsed, 32)).toBe(0)
 })
+
+it('a camera blur is drawn in time, however far a zoom goes into its collapsed composition', async () => {
+  const wall = scene(WALL.width, WALL.height, [box(WALL, { ...patch, effects: [effect('lens-blur', { radius: 30 })] })])
+  const place = { position: staticProperty({ x: 32, y: 32 }), scale: staticProperty({ x: 10_000, y: 10_000 }) }
+  const [, collapsed] = await drawBothWays(wall, place)
+  expect(Math.max(...collapsed.data)).toBeGreaterThan(0.2)
+})

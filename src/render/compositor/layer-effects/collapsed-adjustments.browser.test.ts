@@ -52,7 +52,7 @@ it.each([
   expect(differentPixels(apart, collapsed, 32)).toBe(0)
 })
 
-it('a camera blur is drawn in time, however far a zoom goes into its collapsed composition', async () => {
+it('a camera blur leaves its layer in sight, however far a zoom goes into the collapsed composition', async () => {
   const wall = scene(WALL.width, WALL.height, [box(WALL, { ...patch, effects: [effect('lens-blur', { radius: 30 })] })])
   const place = { position: staticProperty({ x: 32, y: 32 }), scale: staticProperty({ x: 10_000, y: 10_000 }) }
   const [, collapsed] = await drawBothWays(wall, place)

@@ -68,6 +68,17 @@ it('scrubs in whole frames, and with Shift onto what is near', async () => {
   expect(store().currentTime).toBeCloseTo(3.1)
 })
 
+it('asks for a number that is still being typed before the ruler moves the playhead', async () => {
+  const times: number[] = []
+  const field = document.body.appendChild(document.createElement('input'))
+  field.addEventListener('focusout', () => times.push(store().currentTime))
+  store().setTime(1)
+  field.focus()
+  await mouse.click(at(3, 14))
+  field.remove()
+  expect([times[0], store().currentTime]).toEqual([1, 3])
+})
+
 it('offers the ends, markers and keyframes of rows in view to snapping', () => {
   actions.setWorkAreaStart('comp', 0.6)
   changeDocumentWithoutUndo((draft) => {

@@ -1,6 +1,7 @@
 import { useEffect, useRef, type PointerEvent } from 'react'
 import { startDragAutoScroll, type DragAutoScroller } from '../../kit/drag-auto-scroll.ts'
 import { clientXToTime } from '../../kit/time-mapping.ts'
+import { askForTyped } from '../../kit/typed-values.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { clampToCompDuration, roundToFrame } from '../../state/time-functions.ts'
 import { timelineTracks } from '../element-markers.ts'
@@ -66,6 +67,8 @@ export function useScrubbing(view: TimelineView) {
     const tracks = timelineTracks()
     if (event.button === 1 || !tracks) return
     end()
+    // The press takes the focus only afterwards, and a number that was typed belongs to the time from before.
+    if (document.activeElement instanceof HTMLInputElement) askForTyped(document.activeElement)
     capturePointer(event.currentTarget, event.pointerId)
     const scroller = startDragAutoScroll(tracks, update, { axes: 'x', insetLeft: view.geometry.labelWidth })
     scrub.current = { clientX: event.clientX, isSnapping: event.shiftKey, scroller }

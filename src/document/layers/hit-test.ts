@@ -38,8 +38,8 @@ export function hitTestLayers(
 }
 
 /**
- * Grades, hidden layers that only cut others, and what a mask or a stencil has cut away there. Letters are seen in what they cut,
- * so that it leaves the pointer to them wherever it lies in the stack.
+ * Grades, hidden layers that only cut others, and what a mask or a stencil has cut away there. Letters are seen in what
+ * they cut, so that it leaves the pointer to them wherever it lies in the stack.
  */
 export function isSeenThrough(layer: Layer, comp: Composition, project: MediaSources, point: Vec2, t: number): boolean {
   const { adjustment, visible, type, matteLayerId, matteInverted } = layer

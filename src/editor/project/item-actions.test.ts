@@ -4,7 +4,7 @@ import { StatusMessageStore } from '../services/feedback/status-message.ts'
 import { editorStore } from '../state/editor-store.ts'
 import { getSelectionScope, setSelectionScope } from '../state/selection-scope.ts'
 import { actions, layerNames, openTestComp, testLayer } from '../state/testing/test-store.ts'
-import { addToOpenComposition, deleteProjectItems, openComposition } from './item-actions.ts'
+import { deleteProjectItems, openComposition } from './item-actions.ts'
 import { buildProjectItemList } from './project-items.ts'
 
 it('says how many layers went with a deleted composition that others use', () => {
@@ -25,20 +25,15 @@ it('leaves the keys to what it adds or opens, so that Delete takes that back ins
   openTestComp([])
   actions.addComposition({ ...createComposition({ name: 'Timer' }), id: 'timer' })
   actions.addAsset({ id: 'song', name: 'Song', type: 'audio', duration: 2 })
-  const itemNamed = (name: string) => {
-    const item = buildProjectItemList(editorStore.getState().project, () => true).find((each) => each.name === name)!
-    if (item.kind === 'folder') throw new Error('A folder has no layers.')
-    return item
-  }
   const scopeAfter = (action: () => void) => {
     setSelectionScope('files')
     action()
     return getSelectionScope()
   }
-  expect(scopeAfter(() => addToOpenComposition(itemNamed('Song')))).toBe('layers')
-  expect(scopeAfter(() => addToOpenComposition(itemNamed('Timer')))).toBe('layers')
+  expect(scopeAfter(() => actions.addLayer('audio', { assetId: 'song', name: 'Song' }))).toBe('layers')
+  expect(scopeAfter(() => actions.addCompAsLayer('timer'))).toBe('layers')
   expect(layerNames()).toEqual(['Timer', 'Song'])
   expect(scopeAfter(() => openComposition('timer'))).toBe('layers')
   // A composition can't show itself: nothing was added.
-  expect(scopeAfter(() => addToOpenComposition(itemNamed('Timer')))).toBe('files')
+  expect(scopeAfter(() => actions.addCompAsLayer('timer'))).toBe('files')
 })

@@ -49,17 +49,6 @@ export function openComposition(compId: string): void {
   setSelectionScope('layers')
 }
 
-/** The next Delete takes the new layer back, not the item with all its layers. */
-export function addToOpenComposition(item: Exclude<ProjectItem, { kind: 'folder' }>): void {
-  const { addCompAsLayer, addLayer } = editorStore.getState()
-  const { id, kind, name } = item
-  const layerId =
-    kind === 'comp'
-      ? addCompAsLayer(id)
-      : addLayer(item.record.type, { assetId: id, name, assetDuration: item.record.duration })
-  if (layerId) setSelectionScope('layers')
-}
-
 /** Answers whether there was any. */
 export function duplicateCompositions(items: readonly ProjectItem[]): boolean {
   const comps = items.filter(({ kind }) => kind === 'comp')

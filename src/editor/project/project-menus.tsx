@@ -3,7 +3,6 @@ import { firePageEvent } from '../kit/page-events.ts'
 import { shortcutLabel } from '../commands/shortcuts.ts'
 import { editorStore } from '../state/editor-store.ts'
 import {
-  addToOpenComposition,
   canCreateFolder,
   createFolderFromSelection,
   deleteProjectItems,
@@ -72,15 +71,17 @@ function compositionItems(item: Extract<ProjectItem, { kind: 'comp' }>): Context
   return [
     edit,
     { label: 'Open Composition', onSelect: () => openComposition(item.id) },
-    { label: 'Add to Current Comp', disabled: isActive, onSelect: () => addToOpenComposition(item) },
+    { label: 'Add to Current Comp', disabled: isActive, onSelect: () => void store().addCompAsLayer(item.id) },
     duplicateItem([item]),
   ]
 }
 
-function assetItems(item: Extract<ProjectItem, { kind: 'asset' }>): ContextMenuItem[] {
-  const { id, record } = item
-  const { type, sequence } = record
-  const add: ContextMenuItem = { label: 'Add to Current Comp', onSelect: () => addToOpenComposition(item) }
+function assetItems({ id, record }: Extract<ProjectItem, { kind: 'asset' }>): ContextMenuItem[] {
+  const { type, name, duration, sequence } = record
+  const add: ContextMenuItem = {
+    label: 'Add to Current Comp',
+    onSelect: () => void store().addLayer(type, { assetId: id, name, assetDuration: duration }),
+  }
   const reimport: ContextMenuItem = {
     label: sequence ? 'Reimport Frames…' : 'Reimport from File…',
     onSelect: () => openReimportPicker(id),

@@ -1,7 +1,6 @@
 import type { Asset } from '../../../document/records/document-types.ts'
 import { getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
-import { setSelectionScope } from '../../state/selection-scope.ts'
 import { roundToFrame } from '../../state/time-functions.ts'
 import { runInUndoBatch } from '../../state/undo-history.ts'
 
@@ -22,6 +21,4 @@ export function addFootageToComposition({ id, name, type }: Asset, inPoint: numb
       layer.outPoint = start + length
     })
   })
-  // The next Delete takes this part back, not the footage with all that was cut from it.
-  setSelectionScope('layers')
 }

@@ -25,9 +25,6 @@ export function middleOf({ width, height }: Composition): Affine2D {
   return [1, 0, 0, 1, width / 2, height / 2]
 }
 
-/** Lens blurs that grow further along with a zoom into their composition would take minutes to draw. */
-const MOST_GROWTH = 10
-
 /**
  * Buffer pixels for each pixel that a layer's radii and distances are given in: those of its own composition, which may
  * be seen larger or smaller as part of the one that is being drawn.
@@ -38,7 +35,7 @@ export function lengthScale(
 ): number {
   const ofGroup = groupMatrix ? averageAffineScale(groupMatrix) : 1
   const ofSpliced = spliced ? averageAffineScale(spliced.groupAt(spliced.baseTime)) : 1
-  return resScale * Math.min(MOST_GROWTH, ofGroup * ofSpliced)
+  return resScale * ofGroup * ofSpliced
 }
 
 /** In the layer's own pixels, however the composition is seen that it was taken from. */

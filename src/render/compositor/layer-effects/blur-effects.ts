@@ -19,6 +19,8 @@ const LENS_RADIUS_SLOT = 20
 const LENS_BLOOM_SLOT = 23
 /** The exponent at which bright pixels of a display count as much for a blur as their light does. */
 const BLOOM_OF_LIGHT = 2.2
+/** Lens blurs that grow further along with a zoom into their composition would take minutes to draw. */
+const MOST_LENS_GROWTH = 10
 /** In buffer pixels: less can't be seen. */
 const SMALLEST_RADIUS = 0.01
 
@@ -38,6 +40,9 @@ export function* drawLensBlur(engine: EngineContext, effectJob: EffectJob): Step
   const { input, effect, job } = effectJob
   const { lensBlur } = engine.parts.renderers
   const uniforms = firstPassUniforms(engine, 'lens-blur', effect.params, job)
+  if (uniforms) {
+    uniforms[RESOLUTION_SLOT] = Math.min(uniforms[RESOLUTION_SLOT]!, MOST_LENS_GROWTH * engine.scope.resScale)
+  }
   if (!uniforms || uniforms[LENS_RADIUS_SLOT]! * uniforms[RESOLUTION_SLOT]! < SMALLEST_RADIUS) return null
   uniforms.set(inverseForPass(bufferMatrix(engine.scope, effectSpaceMatrix(job))))
   if (engine.parts.color.blendsLight) {

@@ -5,7 +5,7 @@ import type { Composition } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { createFrameTrials } from '../../testing/frame-trials.ts'
 import { effect } from '../../testing/layer-effects.ts'
-import { differentPixels } from '../../testing/pass-bench.ts'
+import { differentPixels, pixelAt } from '../../testing/pass-bench.ts'
 import { box, nested, scene, textLayer, transformed } from '../../testing/scene-bench.ts'
 
 const WALL = { width: 192, height: 64 }
@@ -57,4 +57,16 @@ it('a camera blur leaves its layer in sight, however far a zoom goes into the co
   const place = { position: staticProperty({ x: 32, y: 32 }), scale: staticProperty({ x: 10_000, y: 10_000 }) }
   const [, collapsed] = await drawBothWays(wall, place)
   expect(Math.max(...collapsed.data)).toBeGreaterThan(0.2)
+})
+
+it('a shadow grows along with its layer, however far a zoom goes into the collapsed composition', async () => {
+  const shadow = effect('drop-shadow', { direction: 90, distance: 1, opacity: 100 })
+  const dot = { at: { x: 95.5, y: 31.5 }, size: { x: 1, y: 1 }, color: white, effects: [shadow] }
+  const place = { position: staticProperty({ x: 32, y: 32 }), scale: staticProperty({ x: 2000, y: 2000 }) }
+  const [, collapsed] = await drawBothWays(scene(WALL.width, WALL.height, [box(WALL, dot)]), place)
+  expect([32, 58, 63].map((x) => pixelAt(collapsed, x, 32))).toEqual([
+    [1, 1, 1, 1],
+    [0, 0, 0, 1],
+    [0, 0, 0, 0],
+  ])
 })

@@ -90,6 +90,20 @@ describe('undo', () => {
     setSelectionScope('layers')
   })
 
+  it('selects what was selected before copies, halves or a composition took its place', () => {
+    const { duplicateLayers, splitLayers, precompose, selectLayers } = editorStore.getState()
+    const ids = editorStore.getState().project.compositions[0]!.layers.map(({ id }) => id)
+    const steps = [() => duplicateLayers(ids), () => splitLayers(ids, 1), () => precompose(ids)]
+    const selected = steps.map((step) => {
+      selectLayers(ids)
+      step()
+      const after = editorStore.getState().selectedLayerIds
+      undo()
+      return [after.some((id) => ids.includes(id)), editorStore.getState().selectedLayerIds]
+    })
+    expect(selected).toEqual(steps.map(() => [false, ids]))
+  })
+
   it('reaches back 60 steps, also when an AI client was at work before them', () => {
     for (let step = 0; step < 10; step++) runAsClient(() => rename(1, `Client ${step}`))
     for (let step = 0; step < 70; step++) rename(0, `Step ${step}`)

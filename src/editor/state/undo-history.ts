@@ -4,12 +4,14 @@ import type { EditorStoreState } from './editor-store-types.ts'
 
 /** The document before a step: references to its records, which never change, so a step costs nothing. */
 export type UndoSnapshot = Pick<EditorStoreState, 'project' | 'workAreas'>
+/** Also knows which layers were selected. */
+type SelectionSnapshot = UndoSnapshot & Pick<EditorStoreState, 'selectedLayerIds'>
 
 const MAX_UNDO_STEPS = 60
 /** Those of AI clients are counted apart: they make dozens in a minute, and the user's own before them stay in reach. */
 const MAX_CLIENT_STEPS = 500
 
-interface UndoStep extends UndoSnapshot {
+interface UndoStep extends SelectionSnapshot {
   /** What could be redone before the step was made. */
   redone?: readonly UndoStep[]
   isByClient: boolean
@@ -59,9 +61,10 @@ export function runAsClient<Result>(change: () => Result): Result {
 }
 
 /** Adds an undo step that leads back to `before`. In a batch only the first one counts. */
-export function recordUndoSnapshot({ project, workAreas }: UndoSnapshot): void {
+export function recordUndoSnapshot({ project, workAreas, selectedLayerIds }: SelectionSnapshot): void {
   if (isSuppressed || isBatchRecorded) return
-  push(undoStack, { project, workAreas, redone: redoStack.splice(0), isByClient: isClientAtWork })
+  const redone = redoStack.splice(0)
+  push(undoStack, { project, workAreas, selectedLayerIds, redone, isByClient: isClientAtWork })
   isBatchRecorded = batchDepth > 0
 }
 
@@ -71,21 +74,22 @@ export function isSameDocument(a: UndoSnapshot, b: UndoSnapshot): boolean {
 
 /**
  * Hands the newest step that differs from the present document to `restore`, and keeps the present one for the way
- * back. When `restore` throws, the history stays as it was.
+ * back. When `restore` throws, the history stays as it was. Answers the layers that were selected then.
  */
 export function jumpInHistory(
   direction: 'undo' | 'redo',
-  present: UndoSnapshot,
+  { project, workAreas, selectedLayerIds }: SelectionSnapshot,
   restore: (step: UndoSnapshot) => void,
-): void {
+): readonly string[] {
   const [from, to] = direction === 'undo' ? [undoStack, redoStack] : [redoStack, undoStack]
-  const index = from.findLastIndex((step) => !isSameDocument(step, present))
-  if (index < 0) return
+  const index = from.findLastIndex((step) => !isSameDocument(step, { project, workAreas }))
+  if (index < 0) return []
   const step = from[index]!
   withoutRecording(() => restore(step))
   from.length = index
-  push(to, { project: present.project, workAreas: present.workAreas, isByClient: step.isByClient })
+  push(to, { project, workAreas, selectedLayerIds, isByClient: step.isByClient })
   isBatchRecorded = false
+  return step.selectedLayerIds
 }
 
 /** Answers what rewrites the undo steps that are added from now on. */

@@ -59,18 +59,23 @@ function jump(direction: 'undo' | 'redo') {
   if (isCompSettingsPreviewActive()) return
   endTextStylePreview()
   endLayerStylePreview()
-  const { project, selectedLayerIds } = getState()
-  jumpInHistory(direction, getState(), restore)
-  if (selectedLayerIds.length === 0) selectReturned(project)
+  const before = getState()
+  const selectedThen = jumpInHistory(direction, before, restore)
+  if (getState().selectedLayerIds.length === 0) selectAgain(before, selectedThen)
 }
 
-/** Layers that come back are selected, as they were when they went: who types a name for one would press shortcuts. */
-function selectReturned(before: Project) {
+/**
+ * Layers that come back are selected. Where the selected ones have gone, as copies do, those from before the step are:
+ * who types a name for one would press shortcuts.
+ */
+function selectAgain({ project, selectedLayerIds }: EditorStoreState, selectedThen: readonly string[]) {
   const comp = getActiveComp(getState().project)
-  if (!comp || comp.id !== before.activeCompId || getSelectionScope() === 'files') return
-  const known = new Set(getActiveComp(before)?.layers.map(({ id }) => id))
+  if (!comp || comp.id !== project.activeCompId || getSelectionScope() === 'files') return
+  const known = new Set(getActiveComp(project)?.layers.map(({ id }) => id))
   const returned = comp.layers.flatMap(({ id }) => (known.has(id) ? [] : id))
-  if (returned.length > 0) selectionActions.selectLayers(returned)
+  const isLost = returned.length === 0 && selectedLayerIds.length > 0
+  const meant = isLost ? comp.layers.flatMap(({ id }) => (selectedThen.includes(id) ? id : [])) : returned
+  if (meant.length > 0) selectionActions.selectLayers(meant)
 }
 
 function fitToDocument(draft: EditorStoreState, leftCompId: string) {

@@ -139,7 +139,7 @@ export function fontFamiliesAtBoundaries(baseFamily: string, runs: Runs, length:
   return [...new Set(families.filter(Boolean))]
 }
 
-interface TextEdit {
+export interface TextEdit {
   at: number
   removed: number
   inserted: number

@@ -7,8 +7,10 @@ import {
   STYLE_RUN_KEYS,
   styleAtIndex,
   type StylePatch,
+  type TextEdit,
   uniformRunStyle,
 } from '../../document/text/style-runs.ts'
+import type { TextSelection } from '../../document/text/text-selection.ts'
 import { copyRecord } from './working-copy.ts'
 
 const NO_STYLE: StylePatch = Object.fromEntries(STYLE_RUN_KEYS.map((key) => [key, null]))
@@ -32,14 +34,26 @@ function runOf(style: CharacterStyle, length: number): StyleRun[] {
   return normalizeStyleRuns([{ start: 0, end: length, ...style }])
 }
 
-/** The style runs after a text was edited. Typing into a text that was emptied goes on in its style. */
+/** The change that replaces the range; null when it can't make one text out of the other. */
+function editOfRange(before: string, after: string, { start, end }: TextSelection): TextEdit | null {
+  const rest = before.slice(end)
+  const inserted = after.length - start - rest.length
+  const isMeant = inserted >= 0 && after.startsWith(before.slice(0, start)) && after.endsWith(rest)
+  return isMeant ? { at: start, removed: end - start, inserted } : null
+}
+
+/**
+ * The style runs after a text was edited. Typing into a text that was emptied goes on in its style. What was selected
+ * before, if known, is replaced as a whole, also where the new text begins or ends with the same letters.
+ */
 export function styleRunsAfterTextEdit(
   layerId: string,
   runs: readonly StyleRun[] | undefined,
   before: string,
   after: string,
+  selected?: TextSelection | null,
 ): StyleRun[] {
-  const { at, removed, inserted } = diffText(before, after)
+  const { at, removed, inserted } = (selected && editOfRange(before, after, selected)) ?? diffText(before, after)
   if (before !== '' && removed === before.length) {
     const style = styleAtIndex(runs, 0)
     const hasStyle = Object.keys(style).length > 0

@@ -1,4 +1,5 @@
 import { interpolateKeyframes } from '../../document/evaluation/keyframe-interpolation.ts'
+import type { TextSelection } from '../../document/text/text-selection.ts'
 import { editorStore } from './editor-store.ts'
 import { setValueAtTime } from './properties/property-access.ts'
 import { editShownText } from './properties/shown-keyframe.ts'
@@ -11,6 +12,8 @@ export const withPlainBreaks = (text: string): string => text.replaceAll(/\r\n?|
 
 /** A longer rest begins a new undo step. */
 const REST_MS = 1500
+
+const REPLACES_SELECTION: ReadonlySet<string> = new Set(['insertText', 'insertLineBreak', 'insertFromPaste'])
 
 type TypingKind = 'insert' | 'delete'
 
@@ -40,7 +43,7 @@ function kindOf(inputType: string): TypingKind | null {
  * Gives the layer the text that its field has now. Letters typed in one go are one undo step, and so are deleted ones;
  * a new line begins another, and pasting is one by itself.
  */
-function writeTypedText(layerId: string, content: string, inputType: string): void {
+function writeTypedText(layerId: string, content: string, inputType: string, selected: TextSelection | null): void {
   const kind = kindOf(inputType)
   const now = performance.now()
   const continues =
@@ -50,19 +53,19 @@ function writeTypedText(layerId: string, content: string, inputType: string): vo
     run.layerId === layerId &&
     run.docVersion === editorStore.getState().docVersion &&
     now - run.atMs < REST_MS
-  if (continues) withoutRecording(() => replaceText(layerId, content))
-  else replaceText(layerId, content)
+  if (continues) withoutRecording(() => replaceText(layerId, content, selected))
+  else replaceText(layerId, content, selected)
   run = kind && { kind, layerId, docVersion: editorStore.getState().docVersion, atMs: now }
 }
 
-function replaceText(layerId: string, content: string) {
+function replaceText(layerId: string, content: string, selected: TextSelection | null) {
   const { currentTime, updateLayer } = editorStore.getState()
   updateLayer(layerId, ({ props }) => {
     if (props.type !== 'text') return
     const { text } = props
     const before = interpolateKeyframes(plainRecord(text.content), currentTime)
     editShownText(text, () => {
-      text.styleRuns = styleRunsAfterTextEdit(layerId, plainRecord(text.styleRuns), before, content)
+      text.styleRuns = styleRunsAfterTextEdit(layerId, plainRecord(text.styleRuns), before, content, selected)
       setValueAtTime(text.content, content, currentTime)
     })
   })
@@ -80,6 +83,8 @@ export function connectTyping(
 ): void {
   /** Where typing has left the caret. */
   let typedCaret = -1
+  /** What the next input takes the place of, where that is the selection. */
+  let selected: TextSelection | null = null
 
   function prepare(event: InputEvent) {
     const { undo, redo } = editorStore.getState()
@@ -89,6 +94,7 @@ export function connectTyping(
       step()
     }
     const { selectionStart, selectionEnd } = field
+    selected = REPLACES_SELECTION.has(event.inputType) ? { start: selectionStart, end: selectionEnd } : null
     if (!event.isComposing && (selectionStart !== selectionEnd || selectionStart !== typedCaret)) endTypingRun()
   }
 
@@ -100,7 +106,7 @@ export function connectTyping(
       field.setSelectionRange(selectionStart, selectionEnd)
     }
     typedCaret = field.selectionStart
-    writeTypedText(layerId, field.value, (event as InputEvent).inputType)
+    writeTypedText(layerId, field.value, (event as InputEvent).inputType, selected)
     onTyped()
   }
 

@@ -64,6 +64,16 @@ describe('the source text', () => {
     await click('Search layer properties')
     expect(editorStore.getState().textEditLayerId).toBeNull()
   })
+
+  it('gives what is typed over a selection one style, also where it ends like the text before', async () => {
+    show(testLayer('text', 'title'))
+    actions.setPropertyValue('title', 'props.text.content', '9.90\n3.10')
+    for (const start of [2, 7]) actions.toggleTextStyle('title', 'bold', { start, end: start + 2 })
+    await click('Text content')
+    await userEvent.keyboard('{Control>}{End}{/Control}{Shift>}{Home}{/Shift}0.80')
+    expect(contentOf()!.value).toBe('9.90\n0.80')
+    expect(layerNamed('title').props).toMatchObject({ text: { styleRuns: [{ start: 2, end: 4 }] } })
+  })
 })
 
 it('lets a long source text grow up to where its edge was dragged last', async () => {

@@ -74,6 +74,15 @@ describe('the source text', () => {
     expect(contentOf()!.value).toBe('9.90\n0.80')
     expect(layerNamed('title').props).toMatchObject({ text: { styleRuns: [{ start: 2, end: 4 }] } })
   })
+
+  it('is left with Escape, also with the type tool, so that the next key is a shortcut', async () => {
+    show(testLayer('text', 'title'))
+    actions.setActiveTool('text')
+    await click('Text content')
+    expect(editorStore.getState().textEditLayerId).toBe('title')
+    await userEvent.keyboard('{Escape}')
+    expect(editorStore.getState().textEditLayerId).toBeNull()
+  })
 })
 
 it('lets a long source text grow up to where its edge was dragged last', async () => {

@@ -72,14 +72,19 @@ export class SourceTextSession {
   }
 
   #endSelection() {
-    const { activeTool, textEditLayerId, exitTextEdit } = editorStore.getState()
-    if (activeTool !== 'text' && textEditLayerId === this.#layerId) exitTextEdit()
+    if (editorStore.getState().activeTool !== 'text') this.#endEditing()
+  }
+
+  #endEditing() {
+    const { textEditLayerId, exitTextEdit } = editorStore.getState()
+    if (textEditLayerId === this.#layerId) exitTextEdit()
   }
 
   readonly #pressKey = (event: KeyboardEvent) => {
     if (event.key !== 'Escape' || isComposingKey(event)) return
     event.stopPropagation()
     this.#box.blur()
-    this.#endSelection()
+    // With the type tool, too, or the next tool's key would be typed into the text.
+    this.#endEditing()
   }
 }

@@ -138,8 +138,8 @@ export const SCOPED_TOOLTIP_ROWS: Readonly<Record<string, Readonly<Record<string
   },
   'Stagger target': {
     'Whole layers': 'Move the layers with all their keyframes.',
-    'In transitions': 'Move only the keyframes with which the layers appear.',
-    'Out transitions': 'Move only the keyframes with which the layers disappear.',
+    'In transitions': 'Move only where the layers begin; their keyframes stay.',
+    'Out transitions': 'Move only where the layers end; their keyframes stay.',
   },
   'Layer order': {
     Asc: 'Follow the layer stack from top to bottom.',

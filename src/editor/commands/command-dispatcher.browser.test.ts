@@ -7,6 +7,9 @@ import { editorStore } from '../state/editor-store.ts'
 import { enterModalWindow } from '../state/modal-gate.ts'
 import { setSelectionScope, type SelectionScope } from '../state/selection-scope.ts'
 import { actions, activeComp, layerNamed, layerNames, openTestComp, testLayer } from '../state/testing/test-store.ts'
+import { findGroupWithPanel } from '../state/dock/dock-layout.ts'
+import type { DockPanelId } from '../state/dock/dock-panels.ts'
+import { DockStore } from '../state/dock/dock-store.ts'
 import { GraphEditorStore } from '../state/graph/graph-editor-store.ts'
 import { installCommandDispatcher } from './command-dispatcher.ts'
 
@@ -112,6 +115,23 @@ describe('keys', () => {
     expect(layerNames()).toHaveLength(4)
     setSelectionScope('files')
     expect([press('Delete'), press('Mod+a')]).toEqual([false, false])
+  })
+
+  it('rename a new effect only while its name is in front, and otherwise the layer, instead of running as shortcuts', () => {
+    actions.selectLayers(['A'])
+    actions.addEffect('A', 'gaussianBlur', {})
+    const { id } = layerNamed('A').effects[0]!
+    const renamed = (panel: DockPanelId) => {
+      DockStore.activate(findGroupWithPanel(DockStore.get().layout, panel)!.id, panel)
+      editorStore.setState({ renameRequestLayerId: null, renameRequestEffectId: null })
+      setSelectionScope('effects')
+      press('F2')
+      return [state().renameRequestLayerId, state().renameRequestEffectId]
+    }
+    expect([renamed('layer'), renamed('project')]).toEqual([
+      [null, id],
+      ['A', null],
+    ])
   })
 
   it.each<SelectionScope>(['effects', 'keyframes'])('select all layers after %s, once none is selected', (scope) => {

@@ -11,10 +11,12 @@ import {
   Trash2,
   Undo2,
 } from 'lucide-react'
+import { DockStore } from '../../state/dock/dock-store.ts'
+import { isPanelActive } from '../../state/dock/viewport-visibility.ts'
 import { getEditorClipboard } from '../../state/editor-clipboard.ts'
 import type { EditorState } from '../../state/editor-store.ts'
 import { isPinnedGroupId } from '../../state/properties/pinned-groups.ts'
-import { getEditedScope } from '../../state/selection-scope.ts'
+import { getEditedScope, type SelectionScope } from '../../state/selection-scope.ts'
 import { runInUndoBatch } from '../../state/undo-history.ts'
 import { activeComp, effectOwner, keyframeTargets, unlockedSelectedIds } from '../command-targets.ts'
 import { pasteLayers } from '../paste-layers.ts'
@@ -73,10 +75,16 @@ export function usesEnter(target: EventTarget | null): boolean {
   return target instanceof Element && target.closest(OWNERS_OF_ENTER) !== null
 }
 
+/** What is renamed: an effect only while the panel with its name is in front, else the layer. */
+function renamedScope(): SelectionScope {
+  const scope = getEditedScope()
+  return scope === 'effects' && !isPanelActive(DockStore.get().layout, 'layer') ? 'layers' : scope
+}
+
 function rename({ key, target }: KeyboardEvent): boolean {
   if (key === 'Enter' && usesEnter(target)) return false
   const { selectedEffectIds, selectedLayerIds, startRename } = actions()
-  const scope = getEditedScope()
+  const scope = renamedScope()
   const effectId = scope === 'effects' && selectedEffectIds.find((id) => !isPinnedGroupId(id))
   const [layerId] = selectedLayerIds
   if (effectId) startRename('effect', effectId)

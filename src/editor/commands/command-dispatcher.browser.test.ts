@@ -117,6 +117,14 @@ describe('keys', () => {
     expect([press('Delete'), press('Mod+a')]).toEqual([false, false])
   })
 
+  it('remove a mask whose points were just drawn, and not its layer', () => {
+    actions.selectLayers(['A'])
+    actions.addEffect('A', 'mask', {})
+    setSelectionScope('points')
+    press('Delete')
+    expect([layerNames().length, layerNamed('A').effects]).toEqual([3, []])
+  })
+
   it('rename a new effect only while its name is in front, and otherwise the layer, instead of running as shortcuts', () => {
     actions.selectLayers(['A'])
     actions.addEffect('A', 'gaussianBlur', {})

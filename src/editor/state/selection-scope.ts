@@ -1,3 +1,4 @@
+import { findLayer, getActiveComp } from './document-lookups.ts'
 import type { EditorStoreState } from './editor-store-types.ts'
 import { isModalOpen } from './modal-gate.ts'
 import { keyframeKey, propertyRowKey } from './selection-records.ts'
@@ -26,9 +27,16 @@ export function getSelectionScope(): SelectionScope {
   return scope
 }
 
-/** What copy, delete and the like act on: of a path without selected points, its layer. */
+/** What copy, delete and the like act on: of a path without selected points, the selected mask or the layer. */
 export function getEditedScope(): SelectionScope {
-  return scope === 'points' && !handlers.get('points')?.hasSelection() ? 'layers' : scope
+  if (scope !== 'points' || handlers.get('points')?.hasSelection()) return scope
+  return isMaskSelected() ? 'effects' : 'layers'
+}
+
+function isMaskSelected(): boolean {
+  const { project, selectedLayerIds, selectedEffectIds } = getState()
+  const layer = findLayer(getActiveComp(project), selectedLayerIds.at(-1))
+  return layer?.effects.some(({ id, effectId }) => effectId === 'mask' && selectedEffectIds.includes(id)) ?? false
 }
 
 export function setSelectionScope(newScope: SelectionScope, newArea: SelectionArea = 'timeline'): void {

@@ -90,18 +90,19 @@ describe('undo', () => {
     setSelectionScope('layers')
   })
 
-  it('selects what was selected before copies, halves or a composition took its place', () => {
+  it('selects what was selected before copies, halves or a composition took its place, and redo these again', () => {
     const { duplicateLayers, splitLayers, precompose, selectLayers } = editorStore.getState()
     const ids = editorStore.getState().project.compositions[0]!.layers.map(({ id }) => id)
-    const steps = [() => duplicateLayers(ids), () => splitLayers(ids, 1), () => precompose(ids)]
-    const selected = steps.map((step) => {
+    for (const step of [() => duplicateLayers(ids), () => splitLayers(ids, 1), () => precompose(ids)]) {
       selectLayers(ids)
       step()
-      const after = editorStore.getState().selectedLayerIds
-      undo()
-      return [after.some((id) => ids.includes(id)), editorStore.getState().selectedLayerIds]
-    })
-    expect(selected).toEqual(steps.map(() => [false, ids]))
+      const made = editorStore.getState().selectedLayerIds
+      const selected = [undo, redo, undo].map((jump) => {
+        jump()
+        return editorStore.getState().selectedLayerIds
+      })
+      expect(selected).toEqual([ids, made, ids])
+    }
   })
 
   it('reaches back 60 steps, also when an AI client was at work before them', () => {

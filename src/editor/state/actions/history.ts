@@ -61,21 +61,29 @@ function jump(direction: 'undo' | 'redo') {
   endLayerStylePreview()
   const before = getState()
   const selectedThen = jumpInHistory(direction, before, restore)
-  if (getState().selectedLayerIds.length === 0) selectAgain(before, selectedThen)
+  const { selectedLayerIds } = getState()
+  if (selectedLayerIds.length === 0 || before.selectedLayerIds === selectedByJump) selectAgain(before, selectedThen)
 }
+
+/** As long as these stay selected, redo may choose others. */
+let selectedByJump: readonly string[] | null = null
 
 /**
  * Layers that come back are selected. Where the selected ones have gone, as copies do, those from before the step are:
  * who types a name for one would press shortcuts.
  */
-function selectAgain({ project, selectedLayerIds }: EditorStoreState, selectedThen: readonly string[]) {
-  const comp = getActiveComp(getState().project)
-  if (!comp || comp.id !== project.activeCompId || getSelectionScope() === 'files') return
-  const known = new Set(getActiveComp(project)?.layers.map(({ id }) => id))
+function selectAgain(before: EditorStoreState, selectedThen: readonly string[]) {
+  const { project, selectedLayerIds } = getState()
+  const comp = getActiveComp(project)
+  if (!comp || comp.id !== before.project.activeCompId || getSelectionScope() === 'files') return
+  const known = new Set(getActiveComp(before.project)?.layers.map(({ id }) => id))
   const returned = comp.layers.flatMap(({ id }) => (known.has(id) ? [] : id))
-  const isLost = returned.length === 0 && selectedLayerIds.length > 0
-  const meant = isLost ? comp.layers.flatMap(({ id }) => (selectedThen.includes(id) ? id : [])) : returned
-  if (meant.length > 0) selectionActions.selectLayers(meant)
+  const areLost = selectedLayerIds.length < before.selectedLayerIds.length
+  const remembered = areLost ? comp.layers.flatMap(({ id }) => (selectedThen.includes(id) ? id : [])) : []
+  const meant = returned.length > 0 ? returned : remembered
+  if (meant.length === 0) return
+  selectionActions.selectLayers(meant)
+  selectedByJump = getState().selectedLayerIds
 }
 
 function fitToDocument(draft: EditorStoreState, leftCompId: string) {

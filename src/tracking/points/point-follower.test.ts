@@ -108,6 +108,32 @@ it('stays on a small marker while the wall behind it moves', () => {
   expect(Math.max(...errors)).toBeLessThan(1)
 })
 
+it('waits for a small target behind a passing finger, instead of going on with a part of the wall', () => {
+  const random = seededRandom(7)
+  const target = (frame: number) => {
+    const point = { x: 38.3 + 0.6 * frame, y: 50.2 + 8 * Math.sin(frame / 12) }
+    const data = new Float64Array(100 * 100).map((_, at) => {
+      const [column, row] = [(at % 100) + 0.5, Math.floor(at / 100) + 0.5]
+      const [x, y] = [column - point.x, row - point.y]
+      const field = Math.hypot(x, y) < 10 ? Number(x * y > 0) : 0
+      const wall = 90 + 35 * Math.sin((column + 1.5 * frame) / 5) * Math.cos(row / 7)
+      const finger = softStep(7 - Math.abs(column - 170 + 5 * frame))
+      const light = finger * 150 + (1 - finger) * (field * 215 + (1 - field) * wall)
+      return Math.round(light + 4 * (random() - 0.5))
+    })
+    return { patch: { x: 0, y: 0, width: 100, height: 100, data }, point }
+  }
+  const first = target(0)
+  const follower = new PointFollower({ trackSize: 12, confidence: 0.55, quality: 'high' }, first.patch, first.point)
+  const found = Array.from({ length: 30 }, (_, index) => {
+    const { patch, point } = target(index + 1)
+    const { ok, ...position } = follower.follow(patch)
+    return ok ? vectorDistance(position, point) : null
+  })
+  expect(Math.max(...found.map((error) => error ?? 0))).toBeLessThan(1.5)
+  expect(found.at(-1)).toBeLessThan(1)
+})
+
 it('does not slide along an edge whose ends are further away', () => {
   const random = seededRandom(1)
   const edge = (shift: number): GrayPatch => {

@@ -14,6 +14,8 @@ const TRACKER_SEARCH_STEP = { low: 3, medium: 2, high: 1 } as const
 const SAME_LOOK = 0.9
 /** Something moves in front of a feature when one half of it holds this much of all that changed. */
 const COVERED_SHARE = 0.75
+/** So many frames after the reference showed the exact place, a feature that looks otherwise is another one. */
+const MEMORY_OF_EXACT = 3
 /** Above this score too little changed to tell. */
 const UNTOUCHED = 0.97
 
@@ -44,8 +46,8 @@ export class PointFollower {
   #isCovered = false
   /** Turns and grows with the feature, which the templates don't: they would slip off it. */
   readonly #reference: ReferencePatch
-  /** Whether the reference showed the exact place when the feature was last found. */
-  #wasExact = false
+  /** How many times the feature was found since the reference last showed its exact place, which it may miss at times. */
+  #foundSinceExact = Infinity
 
   /** The patch holds the square from which the feature is learned. */
   constructor(settings: FollowSettings, patch: GrayPatch, position: Vec2) {
@@ -73,11 +75,12 @@ export class PointFollower {
     const exact = quality === 'low' ? null : this.#findExact(patch, matched)
     // What a feature looks like doesn't change at once: this is a look-alike, or a finger in front of it. In grainy films
     // no match is a good one, and they get worse while the background beside a feature changes.
-    const isOther = this.#wasExact && !exact && match.score < SAME_LOOK * this.#judge.expectedScore(matched)
+    const wasExact = this.#foundSinceExact < MEMORY_OF_EXACT
+    const isOther = wasExact && !exact && match.score < SAME_LOOK * this.#judge.expectedScore(matched)
     const ok = this.#judge.accepts(matched, isOther ? -1 : match.score)
     const c = Math.min(1, Math.max(0, match.score))
     if (!ok) return { ...matched, ok, c }
-    this.#wasExact = exact !== null
+    this.#foundSinceExact = exact ? 0 : this.#foundSinceExact + 1
     const isAdaptive = quality === 'high'
     const anchored = isAdaptive && !exact ? this.#measureAnchor(patch, lengths, match) : null
     const position = exact ?? anchored ?? matched

@@ -8,7 +8,8 @@ import { useStore } from '../../kit/use-store.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { EASING_PRESET_LABELS } from '../../state/properties/easing-presets.ts'
 import { setSelectionScope } from '../../state/selection-scope.ts'
-import { keyframeMarkers, STRIP_AREA } from '../element-markers.ts'
+import { isTextEntryElement } from '../../state/text-entry.ts'
+import { keyframeMarkers, STRIP_AREA, timelineTracks } from '../element-markers.ts'
 import { useTimeDrag, type TimeArea } from '../time-drag.ts'
 import { firstKeyframeFrom, keyframesInSpan, useTrackSpan, type TrackSpan } from '../track-span.ts'
 import { drawInTime } from './first-pictures.ts'
@@ -46,6 +47,15 @@ function keyframeAtPoint(
   return nearest
 }
 
+/** A number or a text that is being typed would go on taking the keys, such as Delete: the press doesn't move the focus. */
+function leaveTextEntry() {
+  const { activeElement } = document
+  if (!(activeElement instanceof HTMLElement && isTextEntryElement(activeElement))) return
+  activeElement.blur()
+  editorStore.getState().exitTextEdit()
+  timelineTracks()?.focus({ preventScroll: true })
+}
+
 /** The part of a row that lies in time. All keyframes in view are one picture; the one in use is a button above it. */
 export function KeyframeStrip(props: KeyframeStripProps) {
   const { layerId, path, keyframes, isHoldOnly, isLocked } = props
@@ -65,6 +75,7 @@ export function KeyframeStrip(props: KeyframeStripProps) {
     if (!key) return
     event.preventDefault()
     event.stopPropagation()
+    leaveTextEntry()
     if (isLocked) return
     setSelectionScope('keyframes')
     pressKeyframe(event, refOf(key), drag)

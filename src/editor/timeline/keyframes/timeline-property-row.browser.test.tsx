@@ -67,6 +67,14 @@ describe('keyframes in the timeline', () => {
     expect([selectedTimes(), times()]).toEqual([[2], [0, 1, 2]])
   })
 
+  it('take the next keys when they are pressed while a number is being typed', async () => {
+    const field = document.body.appendChild(document.createElement('input'))
+    field.focus()
+    await mouse.click(keyAt(1))
+    expect([selectedTimes(), document.activeElement === field]).toEqual([[1], false])
+    field.remove()
+  })
+
   it('move together by whole frames, as one undo step, and replace what they are dropped on', async () => {
     const before = store().project
     store().selectKeyframes(refs(0, 1))

@@ -155,6 +155,27 @@ export function diffText(before: string, after: string): TextEdit {
   return { at, removed: before.length - at - tail, inserted: after.length - at - tail }
 }
 
+const withoutNumbers = (text: string) => text.replaceAll(/\d+/g, '0')
+
+/**
+ * The runs of a text that says the same with other numbers, such as new prices; null for other texts. Numbers are
+ * matched from the right, where the raised cents of a price stand.
+ */
+export function shiftRunsForNumbers(runs: Runs, before: string, after: string): StyleRun[] | null {
+  if (withoutNumbers(before) !== withoutNumbers(after)) return null
+  const numbers = after.match(/\d+/g) ?? []
+  const places: number[] = []
+  let [count, place] = [0, 0]
+  for (const part of before.match(/\d+|\D+/g) ?? []) {
+    const length = /\d/.test(part) ? numbers[count++]!.length : part.length
+    for (let i = 0; i < part.length; i++) places.push(place + (i && Math.max(0, length - part.length + i)))
+    place += length
+  }
+  places.push(place)
+  const placeOf = (index: number) => places[Math.min(index, before.length)]!
+  return normalizeStyleRuns(runs?.map((run) => ({ ...run, start: placeOf(run.start), end: placeOf(run.end) })))
+}
+
 /** Moves the runs along with a change of the text. What is typed at the end of a run continues its style. */
 export function shiftRunsForEdit(runs: Runs, at: number, removed: number, inserted: number): StyleRun[] {
   const cut = at + removed

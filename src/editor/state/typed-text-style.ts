@@ -4,6 +4,7 @@ import {
   diffText,
   normalizeStyleRuns,
   shiftRunsForEdit,
+  shiftRunsForNumbers,
   STYLE_RUN_KEYS,
   styleAtIndex,
   type StylePatch,
@@ -70,6 +71,22 @@ export function styleRunsAfterTextEdit(
   if (removed === 0 || inserted === 0) return shifted
   // What replaces characters looks like the first of them.
   return applyRunStyle(shifted, at, at + inserted, { ...NO_STYLE, ...styleAtIndex(runs, at) })
+}
+
+/** The style runs after a layer was given another text as a whole: by an AI client, or with a keyframe. */
+export function styleRunsOfNewText(
+  layerId: string,
+  runs: readonly StyleRun[] | undefined,
+  before: string,
+  after: string,
+): StyleRun[] {
+  const kept = shiftRunsForNumbers(runs, before, after)
+  if (kept) return kept
+  // A number is new as a whole, also where it ends like the one before.
+  const { at, removed } = diffText(before, after)
+  let end = at + removed
+  if (removed > 0 && /\d/.test(before[end - 1]!)) while (/\d/.test(before[end] ?? '')) end++
+  return styleRunsAfterTextEdit(layerId, runs, before, after, { start: at, end })
 }
 
 /** Gives a stroke that becomes visible a width, where the range has none or several. */

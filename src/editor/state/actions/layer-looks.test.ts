@@ -48,6 +48,19 @@ describe('the style of a text', () => {
     expect(styleRunsAfterTextEdit('title', [], '', 'no')).toEqual([])
     expect(styleRunsAfterTextEdit('title', runs, 'abcd', 'xy')).toEqual([{ start: 0, end: 2, bold: true }])
   })
+
+  it('stays with the cents when the text gets other prices, and never with a part of a number', () => {
+    const give = (content: string) => actions.setPropertyValue('title', 'props.text.content', content)
+    const styled = () =>
+      textOf('title').styleRuns?.map(({ start, end }) => textOf('title').content.value.slice(start, end))
+    give('8.90 €\n350 €\n11.10')
+    for (const start of [2, 8, 16]) actions.toggleTextStyle('title', 'bold', { start, end: start + 2 })
+    expect(styled()).toEqual(['90', '50', '10'])
+    give('12.75 €\n1080 €\n9.60')
+    expect(styled()).toEqual(['75', '80', '60'])
+    give('12.75 €\n1080 €, new: 4.20')
+    expect(styled()).toEqual(['75', '80'])
+  })
 })
 
 it('shows a painted stroke that had no width, on new layers too', () => {

@@ -21,7 +21,7 @@ import { takeShownKeyframe } from '../properties/shown-keyframe.ts'
 import { changeKeyValue } from '../properties/handle-reach.ts'
 import { followDrag, hasFiniteNumbers, withEditedAxis, writeValue } from '../properties/value-edits.ts'
 import { getState } from '../store-state.ts'
-import { styleRunsAfterTextEdit } from '../typed-text-style.ts'
+import { styleRunsOfNewText } from '../typed-text-style.ts'
 import { isRecordingSuppressed } from '../undo-history.ts'
 import { plainRecord } from '../working-copy.ts'
 import { selectedIdsOf } from '../properties/keyframe-set.ts'
@@ -94,7 +94,7 @@ export function editTextStyle(layer: Layer, path: string, time: number, edit: ()
   edit()
   const after = contentAt(text, time)
   const runs = plainRecord(text.styleRuns)
-  if (runs?.length && after !== before) text.styleRuns = styleRunsAfterTextEdit(layer.id, runs, before, after)
+  if (runs?.length && after !== before) text.styleRuns = styleRunsOfNewText(layer.id, runs, before, after)
   recordStyleSnapshot(text, time)
 }
 

@@ -60,6 +60,11 @@ it.each([
       <g stroke="url(#wide)"><path d="M60 10V60"/><path d="M90 80H10"/></g>`,
   ],
   ['dots', '<path d="M50 50h0" stroke-linecap="round"/>'],
+  [
+    'dotted lines',
+    `<g stroke-dasharray="0 25"><path d="M10 20H95" stroke-linecap="round"/>
+      <path d="M10 60H95" stroke-linecap="square"/></g>`,
+  ],
 ])('paths show the %s of a drawing as the browser does', async (_, shape) => {
   const file = drawingOf(shape)
   await convert(file)

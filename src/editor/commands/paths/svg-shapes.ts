@@ -269,13 +269,16 @@ function hasUnevenDashes(style: CSSStyleDeclaration): boolean {
   return pattern.some((length, index) => length !== pattern[index % 2])
 }
 
-/** Of a pattern with several lengths the first dash and gap. */
+/** Layers draw shorter dashes as a solid line. */
+const SHORTEST_DASH = 0.02
+
+/** Of a pattern with several lengths the first dash and gap. Dashes without length are dots, made by their ends. */
 function dashesOf(style: CSSStyleDeclaration, matrix: Affine2D): Dashes | null {
   const [dash = 0, gap = dash] = dashLengths(style)
-  if (dash <= 0 || gap <= 0) return null
+  if (dash < 0 || gap <= 0) return null
   const scale = strokeScaleOf(style, matrix)
   const offset = Number.parseFloat(style.strokeDashoffset) || 0
-  return { dash: dash * scale, dashGap: gap * scale, dashOffset: -offset * scale }
+  return { dash: Math.max(SHORTEST_DASH, dash * scale), dashGap: gap * scale, dashOffset: -offset * scale }
 }
 
 /** A bevelled corner is a mitred one that may never reach out. */

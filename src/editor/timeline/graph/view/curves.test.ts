@@ -114,4 +114,7 @@ it('labels round values at a readable distance', () => {
   expect(valueTicks({ min: 0, max: 40 }, step, 10)).toEqual([-20, 0, 20, 40, 60])
   expect(formatValueTick(0.25, 0.05)).toEqual({ label: '0.25', full: null })
   expect(formatValueTick(1500, 500)).toEqual({ label: '1.5K', full: '1500' })
+  const labels = (values: number[]) => values.map((value) => formatValueTick(value, values[1]! - values[0]!).label)
+  expect(labels([2015, 2020])).toEqual(['2015', '2020'])
+  expect(labels([12300, 12400])).toEqual(['12.3K', '12.4K'])
 })

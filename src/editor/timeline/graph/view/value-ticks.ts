@@ -4,7 +4,10 @@ import type { GraphRange } from './graph-scale.ts'
 const MIN_PX = 28
 const MARGIN_PX = 96
 
-const compact = new Intl.NumberFormat('en', { notation: 'compact', maximumSignificantDigits: 2 })
+/** Ticks are round numbers. With digits left out, neighbours would have the same label. */
+const compact = new Intl.NumberFormat('en', { notation: 'compact', maximumSignificantDigits: 12 })
+/** Of finer steps, such as years, labels in thousands are no shorter. */
+const LEAST_COMPACT_STEP = 100
 
 /** A round number of units that lie far enough apart. */
 export function valueTickStep(span: number, pxPerValue: number): number {
@@ -26,5 +29,6 @@ export function valueTicks({ min, max }: GraphRange, step: number, pxPerValue: n
 export function formatValueTick(value: number, step: number): { label: string; full: string | null } {
   const decimals = Math.min(6, Math.max(0, -Math.floor(Math.log10(Math.abs(step) || 1))))
   const full = Number.isInteger(value) ? String(value) : value.toFixed(decimals)
-  return Math.abs(value) < 1000 ? { label: full, full: null } : { label: compact.format(value), full }
+  const isShort = Math.abs(value) < 1000 || step < LEAST_COMPACT_STEP
+  return isShort ? { label: full, full: null } : { label: compact.format(value), full }
 }

@@ -33,14 +33,16 @@ export const SCOPED_TOOLTIP_ROWS: Readonly<Record<string, Readonly<Record<string
     Right: 'Let bodies bounce off the right edge.',
     Bottom: 'Let bodies land on the bottom edge.',
   },
-  'Time format': {
-    'Time Display': 'Write the time as hours, minutes, seconds, and frames.',
+  'Variable mode': {
+    'Time Display': 'Write the time as a running clock.',
     Counter: 'Write a number that counts between two values.',
     'Frame Counter': 'Write the number of the frame.',
+  },
+  'Time format': {
     'MM:SS': 'Write minutes and seconds.',
     'HH:MM:SS': 'Write hours, minutes, and seconds.',
     Seconds: 'Write whole seconds.',
-    'Seconds.d': 'Write seconds with one decimal.',
+    'Seconds.d': 'Write seconds and hundredths.',
   },
   'Corner Pin mode': {
     Pins: 'Place each corner by hand.',

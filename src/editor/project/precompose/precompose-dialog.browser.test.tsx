@@ -6,6 +6,7 @@ import { mount, mouse, unmount } from '../../kit/testing/browser-input.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { followOpenProject } from '../../state/page-evaluation.ts'
 import { activeComp, layerNames, openTestComp, testLayer } from '../../state/testing/test-store.ts'
+import { getPropertyAtPath } from '../../state/properties/property-access.ts'
 import { PrecomposeDialogHost } from './precompose-dialog.tsx'
 
 const store = () => editorStore.getState()
@@ -61,6 +62,24 @@ it('names the layers that can no longer follow each other', async () => {
   await open('a')
   expect(document.body.textContent).not.toContain(note)
   await mouse.click(choices()[1]!)
+  expect(document.body.textContent).toContain(note)
+})
+
+it('names the layers whose formulas become keyframes, as they read a control on the other side', async () => {
+  const formula = (path: string) => {
+    store().addModifier('a', path, 'formula')
+    const { id } = getPropertyAtPath(activeComp().layers[0]!, path)!.modifiers![0]!
+    store().updateModifier('a', path, id, { expression: 'thisComp.layer("b").transform.opacity' })
+  }
+  const note = '‘a’ will get keyframes and not follow later changes of ‘b’.'
+  formula('transform.rotation')
+  await open('a')
+  expect(document.body.textContent).not.toContain(note)
+  await mouse.click(choices()[1]!)
+  expect(document.body.textContent).toContain(note)
+  await userEvent.keyboard('{Escape}')
+  formula('props.shape.strokeWidth')
+  await open('a')
   expect(document.body.textContent).toContain(note)
 })
 

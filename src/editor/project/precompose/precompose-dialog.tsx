@@ -1,4 +1,4 @@
-import { useEffect, useState, type ReactNode } from 'react'
+import { useEffect, useMemo, useState, type ReactNode } from 'react'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { onAudioAnalysisReady } from '../../../sound/audio-analysis.ts'
@@ -12,9 +12,9 @@ import type { PrecomposeOptions } from '../../state/actions/precompose.ts'
 import { findActiveLayer, getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { isBoundToCompTime } from '../../state/layers/comp-start.ts'
-import { partingsOf } from '../../state/layers/partings.ts'
+import { keyedPartingsOf, partingsOf } from '../../state/layers/partings.ts'
 import { areSoundLevelsKnown } from '../../state/layers/sound-levels.ts'
-import { hasOwnSource } from '../../state/layers/source-comp.ts'
+import { goesWithSource, hasOwnSource } from '../../state/layers/source-comp.ts'
 import { clampName, MAX_NAME_LENGTH } from '../../state/names.ts'
 import styles from './precompose-dialog.module.css'
 
@@ -59,12 +59,26 @@ function listNames(layers: readonly Layer[]): string {
   return NAMES.format(rest > 1 ? [...names.slice(0, MAX_NAMES), `${rest} others`] : names)
 }
 
-/** Null when all layers go on as they are. */
-function partingNote(layerIds: readonly string[]): string | null {
-  const partings = partingsOf(getActiveComp(editorStore.getState().project)!, new Set(layerIds))
-  if (partings.length === 0) return null
-  const followers = listNames(partings.map(({ follower }) => follower))
-  return `${followers} will no longer follow ${listNames(partings.map(({ followed }) => followed))}.`
+type Partings = ReturnType<typeof partingsOf>
+
+function partingNote(partings: Partings, say: (followers: string, followed: string) => string): string[] {
+  if (partings.length === 0) return []
+  return [say(listNames(partings.map(({ follower }) => follower)), listNames(partings.map(({ followed }) => followed)))]
+}
+
+/** Says which layers don't go on as they are. */
+function partingNotes(layerIds: readonly string[], mode: Mode): string[] {
+  const comp = getActiveComp(editorStore.getState().project)!
+  const ids = new Set(layerIds)
+  const source = mode === 'leave' ? comp.layers.find(({ id }) => ids.has(id)) : null
+  const keyed = keyedPartingsOf(
+    comp,
+    ({ layerId, path }) => ids.has(layerId) && (!source || goesWithSource(source, path)),
+  )
+  return [
+    ...partingNote(source ? [] : partingsOf(comp, ids), (who, whom) => `${who} will no longer follow ${whom}.`),
+    ...partingNote(keyed, (who, whom) => `${who} will get keyframes and not follow later changes of ${whom}.`),
+  ]
 }
 
 /** Motion that follows a sound can become keyframes as soon as the sound is analysed. */
@@ -84,7 +98,7 @@ function PrecomposeDialog({ layerIds }: { layerIds: readonly string[] }) {
   const [name, setName] = useState('')
   const [duration, setDuration] = useState(() => defaultDuration(layerIds))
   const [mode, setMode] = useState<Mode>(layer && hasOwnSource(layer) ? 'leave' : 'move')
-  const [note] = useState(() => partingNote(layerIds))
+  const notes = useMemo(() => partingNotes(layerIds, mode), [layerIds, mode])
   const isReady = useSoundLevels()
   const defaultName = useEditor(({ project }) => defaultPrecompName(project.compositions))
   useEffect(closeWhenOutdated, [])
@@ -120,7 +134,9 @@ function PrecomposeDialog({ layerIds }: { layerIds: readonly string[] }) {
             />
           </PrecomposeField>
         )}
-        {mode === 'move' && note && <SectionNote>{note}</SectionNote>}
+        {notes.map((note) => (
+          <SectionNote key={note}>{note}</SectionNote>
+        ))}
         <DialogFooter
           onCancel={close}
           onConfirm={commit}

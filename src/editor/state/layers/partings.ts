@@ -3,7 +3,10 @@ import { picturePiecesOf } from '../../../document/evaluation/cut-pieces.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import { findLayer } from '../../../document/records/layer-lookup.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
+import type { PropertySource } from '../../../document/records/property-types.ts'
 import { enabledModifiers } from '../../../document/records/value-predicates.ts'
+import { animatedPropertiesOf } from '../properties/animated-properties.ts'
+import { sourcesOfModifier } from './followed-sources.ts'
 import { namedLayers } from './layer-references.ts'
 import { isPlainlyParented } from './parenting.ts'
 
@@ -61,4 +64,25 @@ export function partingsOf(comp: Composition, movedIds: ReadonlySet<string>): Pa
       return isCarried || use === 'outline' ? [{ follower, followed }] : []
     }),
   )
+}
+
+/**
+ * Whose links and formulas become keyframes, as they read a layer on the other side. `isInside` tells what goes into
+ * the composition.
+ */
+export function keyedPartingsOf(comp: Composition, isInside: (source: PropertySource) => boolean): Parting[] {
+  const partings: Parting[] = []
+  for (const follower of comp.layers) {
+    for (const entry of animatedPropertiesOf(follower)) {
+      const isFollowerInside = isInside({ layerId: follower.id, path: entry.path })
+      for (const modifier of enabledModifiers(entry.property)) {
+        for (const source of sourcesOfModifier(comp, follower, entry, modifier)) {
+          const followed = findLayer(comp, source.layerId)
+          if (!followed || followed === follower || isInside(source) === isFollowerInside) continue
+          partings.push({ follower, followed })
+        }
+      }
+    }
+  }
+  return partings
 }

@@ -1,4 +1,5 @@
 import { afterEach, expect, it, vi } from 'vitest'
+import { startTask } from '../../../base/task-list.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { actions, openTestComp, testLayer } from '../../state/testing/test-store.ts'
 import { defaultProjectFileName, hasUnsavedChanges, SavedFileStore, watchProjectChange } from './saved-file.ts'
@@ -21,6 +22,22 @@ it('shows each message for its whole time', () => {
   showStatusMessage('second')
   vi.advanceTimersByTime(3999)
   expect(StatusMessageStore.get().message?.text).toBe('second')
+  vi.advanceTimersByTime(1)
+  expect(StatusMessageStore.get().message).toBeNull()
+})
+
+it('keeps a message for when the task that hides it has ended', () => {
+  vi.useFakeTimers()
+  const task = startTask('Generating audio waveform')
+  showStatusMessage('The song is too short')
+  vi.advanceTimersByTime(60_000)
+  task.done()
+  vi.advanceTimersByTime(3000)
+  const other = startTask('Scanning')
+  vi.advanceTimersByTime(60_000)
+  other.done()
+  vi.advanceTimersByTime(999)
+  expect(StatusMessageStore.get().message?.text).toBe('The song is too short')
   vi.advanceTimersByTime(1)
   expect(StatusMessageStore.get().message).toBeNull()
 })

@@ -79,6 +79,28 @@ it('replaces the sources of the selected layers with Alt, by one item only', () 
   ])
 })
 
+it('tells that a film dropped in place of another keeps its tracking', () => {
+  for (const id of ['shaky', 'calm']) actions.addAsset({ ...asset(id), type: 'video' })
+  drop(0, [{ kind: 'asset', id: 'shaky' }])
+  const [layerId] = editorStore.getState().selectedLayerIds
+  const message = () => StatusMessageStore.get().message?.text
+  drop(0, [{ kind: 'asset', id: 'calm' }], { altKey: true })
+  expect(message() ?? '').not.toContain('tracking')
+  const settings = {
+    point: { x: 9, y: 9 },
+    trackSize: 9,
+    searchSize: { x: 9, y: 9 },
+    confidence: 0,
+    quality: 'low',
+  } as const
+  actions.updateLayer(layerId!, ({ props }) => {
+    const tracker = { id: 't', name: 'T', ...settings, samples: {}, rev: 0, samplesRev: 0 }
+    if (props.type === 'video') props.video.tracking = { fps: 25, trackers: [tracker] }
+  })
+  drop(0, [{ kind: 'asset', id: 'shaky' }], { altKey: true })
+  expect(message()).toContain('“shaky” keeps the tracking of the film before')
+})
+
 it('shows where items would go and which layer would get an effect', async () => {
   dragEvent('dragover', 1, dataOf(PROJECT_ITEM_DRAG_TYPE, []))
   await expect.poll(() => document.querySelector('[class*="dropLine"]')).not.toBeNull()

@@ -10,7 +10,9 @@ import {
   readProjectItemDrag,
   type ProjectItemRef,
 } from '../../kit/drag-data.ts'
+import { tellOfKeptTracking } from '../../services/feedback/kept-tracking.ts'
 import { showStatusMessage } from '../../services/feedback/status-message.ts'
+import { findLayer, getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { setSelectionScope } from '../../state/selection-scope.ts'
 import { runInUndoBatch } from '../../state/undo-history.ts'
@@ -111,4 +113,6 @@ function replaceSources(items: readonly ProjectItemRef[]) {
   if (replaced.length === 0) {
     showStatusMessage('Nothing was replaced: only selected, unlocked layers take another source, of their own kind.')
   }
+  const comp = getActiveComp(editorStore.getState().project)
+  tellOfKeptTracking(replaced.flatMap((layerId) => findLayer(comp, layerId) ?? []))
 }

@@ -57,8 +57,8 @@ export function NumberEditBox({
     if (isDone) return
     edit.current.isDone = true
     if (text === initial.text) {
-      // A time between two frames must not move onto one because someone looked at it.
-      if (hasStepped || (!isTimecode && (isConfirmed || hasTyped))) restore()
+      // A time that was only looked at stays as it is, also on Enter.
+      if (hasStepped || hasTyped || (isConfirmed && !isTimecode)) restore()
       return
     }
     const typed = valueOf(text)

@@ -97,13 +97,16 @@ describe('typing', () => {
     expect(box()).toBeNull()
   })
 
-  it('keeps the value when the text is no number, and when a timecode is left as it was', async () => {
+  it('keeps the value when the text is no number, and when a timecode is left as it was or typed again', async () => {
     show(1.03, { timecodeFps: 24 })
     await edit('{Enter}')
     await edit('abc{Enter}')
     expect(sent).toEqual([])
     await edit('{ArrowUp}{ArrowDown}{Enter}')
     expect(sent.at(-1)).toEqual([1.03, 'typed'])
+    sent = []
+    await edit('0:00:01:01{Enter}')
+    expect(sent).toEqual([[1.03, 'typed']])
   })
 
   it('gives back the value from before the steps on Escape', async () => {

@@ -85,12 +85,31 @@ export async function pickReimportFrames(files: readonly File[]): Promise<File[]
   return files.filter((file) => mediaKindOfFile(file) === 'image').toSorted((a, b) => compareNames(a.name, b.name))
 }
 
+const numberOfName = (name: string) => Number(NUMBERED_NAME.exec(name)?.[2])
+
+/**
+ * The new frames of a sequence, and empty files for those that it had before and that are missing up to the last new
+ * one: so all others are still shown when they were.
+ */
+export function keepFramePlaces(frames: readonly File[], namesBefore: readonly string[]): readonly File[] {
+  const byNumber = new Map(frames.map((frame) => [numberOfName(frame.name), frame]))
+  const last = Math.max(...byNumber.keys())
+  const before = namesBefore.map(numberOfName)
+  const missing = before.filter((number) => number < last && !byNumber.has(number))
+  if (missing.length === 0 || !before.some((number) => byNumber.has(number))) return frames
+  const [, prefix, digits, extension] = NUMBERED_NAME.exec(frames[0]!.name)!
+  for (const number of missing) {
+    byNumber.set(number, new File([], `${prefix}${String(number).padStart(digits!.length, '0')}.${extension}`))
+  }
+  return [...byNumber].toSorted(([a], [b]) => a - b).map(([, frame]) => frame)
+}
+
 /**
  * Says so when numbers are missing among frames, which then follow each other without a pause. Those that were taken or
  * rendered on every second number lack none.
  */
 export function reportMissingFrames(frames: readonly File[]): void {
-  const numbers = frames.map(({ name }) => Number(NUMBERED_NAME.exec(name)?.[2]))
+  const numbers = frames.map(({ name }) => numberOfName(name))
   const distances = numbers.slice(1).map((number, index) => number - numbers[index]!)
   const step = Math.min(...distances.filter((distance) => distance > 0))
   const before = distances.findIndex((distance) => distance > step)

@@ -1,17 +1,20 @@
 import { writePsd } from 'ag-psd'
-import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { createMemoryKeyValueStore, replaceKeyValueStore } from '../../base/key-value-store.ts'
+import { createFakeDesktopBridge } from '../../bridge/testing/fake-desktop-bridge.ts'
 import { getAssetObjectUrl, readAssetMedia, revokeUnusedAssetUrls } from '../asset-store/asset-media.ts'
 import { restoreReplacedMedia } from '../asset-store/replaced-media.ts'
 import { createTestFilm } from '../testing/test-film.ts'
 import { groupImageSequences, pickReimportFrames } from './image-sequence.ts'
-import { importImageSequence, importMediaFile, replaceAssetMedia } from './import-media.ts'
+import { importImageSequence, importMediaFile, replaceAssetMedia, replaceAssetWithSequence } from './import-media.ts'
+import { importNotices } from './import-notices.ts'
 
 let restoreStore: () => void
 beforeEach(() => {
   restoreStore = replaceKeyValueStore(createMemoryKeyValueStore())
 })
 afterEach(() => {
+  vi.unstubAllGlobals()
   restoreStore()
   revokeUnusedAssetUrls(new Set())
 })
@@ -158,6 +161,29 @@ describe('numbered frames', () => {
     expect(await importImageSequence(frames.slice(1), 'smoke')).toBeNull()
     const mixed = [frames[0]!, new File(['x'], '0003.exr')]
     await expect(importImageSequence(mixed, 'mixed')).rejects.toThrow('only EXR frames')
+  })
+
+  it('of another version keep their places where some are missing', async () => {
+    const folderOf = new Map<File, string>()
+    const render = (folder: string, numbers: readonly number[]) =>
+      Promise.all(
+        numbers.map(async (number) => {
+          const file = await png(`${folder}_${String(number).padStart(3, '0')}.png`)
+          folderOf.set(file, folder)
+          return file
+        }),
+      )
+    const getPathForFile = (file: File) => `/${folderOf.get(file)}/${file.name}`
+    vi.stubGlobal('quorvel', createFakeDesktopBridge({ getPathForFile }).bridge)
+    const before = (await importImageSequence(await render('v1', [8, 9, 10, 11, 12]), 'car'))!
+    const shown = async (folder: string, numbers: readonly number[]) => {
+      const { sequence } = (await replaceAssetWithSequence(before, await render(folder, numbers), 5))!
+      return sequence!.files!.map((name, index) => name.slice(0, sequence!.sizes[index] === 0 ? 0 : -4))
+    }
+    expect(await shown('v2', [9, 12, 13])).toEqual(['', 'v2_009', '', '', 'v2_012', 'v2_013'])
+    expect(importNotices.get().notice!.text).toBe('“car” lacks 3 frame(s).')
+    expect(await shown('v3', [108, 110])).toEqual(['v3_108', 'v3_110'])
+    expect(await shown('v1', [8, 12])).toEqual(['v1_008', 'v1_012'])
   })
 })
 

@@ -1,7 +1,12 @@
 import type { Asset, SequenceInfo } from '../../document/records/document-types.ts'
 import { getAssetObjectUrl, linkAssetMedia, storeAssetMedia } from '../asset-store/asset-media.ts'
 import { getFilePath, openDesktopFile } from '../asset-store/desktop-paths.ts'
-import { commonFolderOfFiles, readSequenceFromDisk, sequenceSourceOf } from '../asset-store/disk-sequence.ts'
+import {
+  commonFolderOfFiles,
+  lackingFramesText,
+  readSequenceFromDisk,
+  sequenceSourceOf,
+} from '../asset-store/disk-sequence.ts'
 import { importKeyOfFile, importKeyOfSequence } from '../asset-store/import-key.ts'
 import { refreshLinkedMedia, replaceStoredMedia } from '../asset-store/replaced-media.ts'
 import { stashDecodedExrImage } from '../exr/exr-handoff.ts'
@@ -9,7 +14,7 @@ import { EXR_MIME, isExrFile } from '../exr/exr-header.ts'
 import { flattenPsd, isPsdFile } from '../psd/psd-file.ts'
 import { isSvgFile, normalizeSvgFile } from '../svg/svg-size.ts'
 import { convertAnimatedImage } from './animated-image.ts'
-import { reportMissingFrames } from './image-sequence.ts'
+import { keepFramePlaces, reportMissingFrames } from './image-sequence.ts'
 import { mediaKindOfFile } from './media-kind.ts'
 import { reportImportNotice } from './import-notices.ts'
 import { probeMediaFile, type MediaProbe } from './media-probe.ts'
@@ -68,8 +73,11 @@ export async function replaceAssetWithSequence(
   frames: readonly File[],
   fps: number,
 ): Promise<AssetMediaChange | null> {
-  const media = await readImageSequence(frames, fps)
-  return media && replaceMedia(asset, media, await importKeyOfSequence(frames))
+  const media = await readImageSequence(frames, fps, asset.sequence)
+  if (!media) return null
+  const lacking = lackingFramesText({ ...asset, ...media.record })
+  if (lacking) reportImportNotice(lacking)
+  return replaceMedia(asset, media, await importKeyOfSequence(frames))
 }
 
 /**
@@ -154,7 +162,11 @@ async function readMediaFile(given: File): Promise<ReadMedia | null> {
   }
 }
 
-async function readImageSequence(frames: readonly File[], fps: number): Promise<ReadMedia | null> {
+async function readImageSequence(
+  frames: readonly File[],
+  fps: number,
+  before?: SequenceInfo,
+): Promise<ReadMedia | null> {
   const [first] = frames
   if (!first || frames.length < 2) return null
   const isExr = isExrFile(first)
@@ -164,12 +176,15 @@ async function readImageSequence(frames: readonly File[], fps: number): Promise<
   const { width, height, hdr } = await probeMediaFile(first, 'image')
   reportMissingFrames(frames)
   const source = await commonFolderOfFiles(frames)
+  // Those that are chosen once more from the same folder are to follow each other.
+  const isOtherVersion = before?.files && before.dir !== source?.dir
+  const placed = isOtherVersion ? keepFramePlaces(frames, before.files!) : frames
   const sequence = {
     fps,
     mime: isExr ? EXR_MIME : first.type || 'image/png',
-    ...(source && { dir: source.dir, files: [...source.files] }),
+    ...(source && { dir: source.dir, files: placed.map(({ name }) => name) }),
   }
-  return sequenceMedia(frames, sequence, { width, height, hdr })
+  return sequenceMedia(placed, sequence, { width, height, hdr })
 }
 
 function sequenceMedia(

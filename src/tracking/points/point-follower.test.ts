@@ -89,6 +89,28 @@ it.each(['medium', 'high'] as const)(
   },
 )
 
+it.each(['medium', 'high'] as const)(
+  'keeps a point beside a plain corner in a shaking film, at quality %s',
+  (quality) => {
+    const random = seededRandom(1)
+    const shakeAt = (frame: number) => ({ x: 7 * Math.sin(1.7 * frame), y: 5 * Math.sin(2.3 * frame) })
+    const shaken = (frame: number): GrayPatch => {
+      const { x, y } = shakeAt(frame)
+      const data = new Float64Array(120 * 120).map((_, at) => {
+        const [right, up] = [(at % 120) + 0.5 - 66 - x, 54 + y - Math.floor(at / 120) - 0.5]
+        return Math.round(20 + 180 * softStep(right) * softStep(up) + 4 * (random() - 0.5))
+      })
+      return { x: 0, y: 0, width: 120, height: 120, data }
+    }
+    const follower = new PointFollower({ trackSize: 40, confidence: 0.55, quality }, shaken(0), { x: 60, y: 60 })
+    const errors = Array.from({ length: 60 }, (_, index) => {
+      const shake = shakeAt(index + 1)
+      return vectorDistance(follower.follow(shaken(index + 1)), { x: 60 + shake.x, y: 60 + shake.y })
+    })
+    expect(Math.max(...errors)).toBeLessThan(1)
+  },
+)
+
 it('stays on a small marker while the wall behind it moves', () => {
   const random = seededRandom(1)
   const marked = (frame: number): GrayPatch => {

@@ -55,11 +55,13 @@ export class PointFollower {
     this.#side = templateSide(settings.trackSize)
     this.#judge = new MatchJudge(position, settings.confidence, this.#side)
     this.#template = this.#anchor = this.#cut(patch, position)
+    const radius = referenceRadius(settings.trackSize)
     this.#reference = new ReferencePatch(lumaOf(patch), inPatch(patch, position), {
-      radius: referenceRadius(settings.trackSize),
+      radius,
       maxIterations: 40,
       maxCorrection: 8,
-      damping: 0.03,
+      // In a small patch, the background that moves behind a marker stretches it.
+      stiffness: 0.03 * Math.min(1, radius / 15) ** 2,
       firmness: 0.15,
     })
   }

@@ -9,6 +9,13 @@ const UNKNOWNS = 6
 /** Where in the lower triangle the products of the shifts stand, and those of each of the other four with itself. */
 const SHIFTING = [5, 17, 20]
 const STRETCHING = [0, 2, 9, 14]
+/** The unknowns that stretch the patch, with what they are while it has its own shape. */
+const OWN_SHAPE = [
+  [0, 1],
+  [1, 0],
+  [3, 0],
+  [4, 1],
+] as const
 /** Pixels: a step this small ends the search. */
 const EPSILON = 0.01
 const MIN_CORRELATION = 0.85
@@ -22,10 +29,11 @@ interface ReferencePatchOptions {
   /** Pixels. Drift is a fraction of that in each frame, so a larger correction is a wrong match. */
   maxCorrection: number
   /**
-   * Slows the patch's stretching down, as a share of how much it shows on average. Without it, a patch of which some
-   * stretching doesn't show at all, such as the corner of a plain area, never comes to rest.
+   * How firmly the patch keeps its shape, as a share of how much stretching shows on average. Without it, a patch of
+   * which some stretching hardly shows, such as the corner of a plain area, stretches more and more, and a point beside
+   * the corner moves away from it.
    */
-  damping: number
+  stiffness: number
   /** How much it must change along its plainest direction, as a share of all: the middle of an edge would slide. */
   firmness: number
 }
@@ -34,7 +42,7 @@ const FOLLOWED_CLOSELY: ReferencePatchOptions = {
   radius: 6,
   maxIterations: 12,
   maxCorrection: 1,
-  damping: 0,
+  stiffness: 0,
   firmness: 0,
 }
 
@@ -72,6 +80,8 @@ export class ReferencePatch {
   readonly #products = new Float64Array(system.values.length)
   /** From the patch to the picture: two rows of a 2 × 2 matrix, each followed by its shift. */
   readonly #warp = new Float64Array(UNKNOWNS)
+  /** How strongly the patch is drawn back to its own shape. */
+  #pull = 0
   #isFirm = true
 
   constructor(image: LumaImage, point: Point2, options = FOLLOWED_CLOSELY) {
@@ -102,7 +112,7 @@ export class ReferencePatch {
 
   /** From now on the feature is what is at `point`. */
   cut(image: LumaImage, [x, y]: Point2): void {
-    const { radius, damping, firmness } = this.#options
+    const { radius, stiffness, firmness } = this.#options
     const slopes = this.#slopes
     const rimmed = this.#rimmed
     const rimmedSide = 2 * radius + 3
@@ -128,7 +138,8 @@ export class ReferencePatch {
     const [xx, xy, yy] = SHIFTING.map((entry) => products[entry]!) as Triple
     this.#isFirm = smallerEigenvalue(xx, xy, yy) >= firmness * (xx + yy)
     const shown = STRETCHING.reduce((sum, entry) => sum + products[entry]!, 0) / STRETCHING.length
-    for (const entry of STRETCHING) products[entry]! += damping * shown
+    this.#pull = stiffness * shown
+    for (const entry of STRETCHING) products[entry]! += this.#pull
   }
 
   /** False when the patch leaves the picture or doesn't come to rest on something like it. */
@@ -145,6 +156,7 @@ export class ReferencePatch {
         correlation += target[at]! * template[at]!
         for (let k = 0; k < UNKNOWNS; k++) step[k]! += slopes[at * UNKNOWNS + k]! * difference
       }
+      for (const [k, own] of OWN_SHAPE) step[k]! += this.#pull * (this.#warp[k]! - own)
       system.values.set(this.#products)
       system.rightSide.set(step)
       if (!system.choleskySolve()) return false

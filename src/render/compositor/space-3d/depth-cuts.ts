@@ -90,7 +90,8 @@ function cutPiece(
       yield
       const output = own.next()
       const part = lines.slice(first, first + CUTS_PER_PASS)
-      runDepthCut(engine.pass, { layer: piece, output, sideLine: side, cuts: part, opacity: state.opacity, region })
+      const { opacity, blendMode: mode } = state
+      runDepthCut(engine.pass, { layer: piece, output, sideLine: side, cuts: part, opacity, mode, region })
       own.release(piece)
       piece = output
     }

@@ -44,16 +44,19 @@ export function hitTestLayers(
 export function isSeenThrough(layer: Layer, comp: Composition, project: MediaSources, point: Vec2, t: number): boolean {
   const { adjustment, visible, type, matteLayerId, matteInverted } = layer
   if (adjustment || (!visible && type !== 'text')) return true
-  const isMasked = (masked: Layer) => {
-    const place = masked.effects.length > 0 ? placeOnLayer(comp, project, masked, point, t) : null
-    return place !== null && isMaskedAway(comp, masked, t, place)
-  }
+  const isMasked = (masked: Layer) => isMaskedAt(masked, comp, project, point, t)
   if (isMasked(layer)) return true
   const stencil = findLayer(comp, matteLayerId)
   if (!stencil) return false
   if (matteInverted) return isWithinOutline(comp, project, stencil, point, t) && !isMasked(stencil)
   const isLetters = stencil.type === 'text' && !isLayerLockedInComp(stencil, comp)
   return isLetters || !containsPoint(comp, project, stencil, point, t) || isMasked(stencil)
+}
+
+/** Whether the layer's own masks have cut it away there. */
+export function isMaskedAt(layer: Layer, comp: Composition, project: MediaSources, point: Vec2, t: number): boolean {
+  const place = layer.effects.length > 0 ? placeOnLayer(comp, project, layer, point, t) : null
+  return place !== null && isMaskedAway(comp, layer, t, place)
 }
 
 /** Only shapes have an outline. */

@@ -1,5 +1,5 @@
 import { withFrameMemory } from '../../../document/evaluation/frame-memory.ts'
-import { hitTestLayers, isSeenThrough } from '../../../document/layers/hit-test.ts'
+import { hitTestLayers, isMaskedAt, isSeenThrough } from '../../../document/layers/hit-test.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { isLayerLockedInComp } from '../../../document/records/solo-and-lock.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
@@ -23,15 +23,16 @@ interface BoxPress {
 
 /**
  * The topmost layer under the pointer; only a selected one while others can't be selected in the picture. A grade or a
- * stencil that isn't selected leaves the pointer to what is seen through it.
+ * stencil that isn't selected leaves the pointer to what is seen through it, and so does what a mask has cut away.
  */
 export function layerUnder(scene: DragScene, point: Vec2): Layer | null {
   const { comp, project, time } = scene
   const { directCanvasSelection, selectedLayerIds } = editorStore.getState()
   return withFrameMemory(() => {
     const top = hitTestLayers(comp, project, point, time, directCanvasSelection ? undefined : selectedLayerIds)
-    if (!top || selectedLayerIds.includes(top.id)) return top
-    return isSeenThrough(top, comp, project, point, time) ? layerSeenThrough(scene, top, point) : top
+    if (!top || !directCanvasSelection) return top
+    const isPassed = selectedLayerIds.includes(top.id) ? isMaskedAt : isSeenThrough
+    return isPassed(top, comp, project, point, time) ? layerSeenThrough(scene, top, point) : top
   })
 }
 

@@ -136,6 +136,8 @@ describe('selecting in the picture', () => {
     expect(selected()).toEqual(['cam'])
     await mouse.click(at(470, 470))
     expect(selected()).toEqual(['frame'])
+    await drag({ x: 400, y: 400 }, [{ x: 420, y: 400 }])
+    expect([selected(), valueOf('cam', 'position')]).toEqual([['cam'], { x: 420, y: 400 }])
     const plate = { ...square('plate', 700, 700, {}, { visible: false }), effects: [hole] }
     open(square('color', 700, 700, {}, { matteLayerId: 'plate' }), plate, square('cam', 700, 700))
     await mouse.click(at(700, 700))

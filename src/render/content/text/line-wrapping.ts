@@ -10,9 +10,12 @@ const FIRST_PROBE = 128
 const HYPHENATED =
   /(?![\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}\p{sc=Hangul}\p{sc=Thai}\p{sc=Lao}\p{sc=Khmer}\p{sc=Myanmar}\p{sc=Tibetan}\p{sc=Arabic}])[\p{L}\p{Nd}]\p{M}*$/u
 
+/** A price, a time or another short number: what is left of it on a line would be read as another one. */
+const FIGURE = /^[\p{S}\p{Pd}]?\d[\d.,:'’]{0,11}[\p{S}\p{Pd}%]?$/u
+
 /**
  * Breaks the content into lines. The blanks at a break belong to neither line. A word that is wider than a line is
- * parted where it may be, else cut, with a hyphen where its script has them.
+ * parted where it may be, else cut, with a hyphen where its script has them; short numbers stay whole and stand out.
  */
 export function wrapTextLines(measure: TextMeasure, content: string, maxWidth?: number): TextLine[] {
   const lines: TextLine[] = []
@@ -56,6 +59,7 @@ function* wrapParagraph(measure: TextMeasure, text: string, start: number, maxWi
       if (plain === rest.length) break
       const hyphenFits = (end: number) => measure(`${rest.slice(0, end)}-`, start + from) <= maxWidth
       const place = lastWordBreak(rest, plain, hyphenFits)
+      if (!place && FIGURE.test(rest)) break
       const hyphen = place?.hyphen ?? HYPHENATED.test(rest.slice(0, plain))
       const head = place?.end ?? (hyphen ? headWith('-') : plain)
       yield { ...lineOf(from, from + head), hyphen }

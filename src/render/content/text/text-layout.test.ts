@@ -36,6 +36,8 @@ describe('text in a box', () => {
     ['Plug-in-Hybridauto', 100, ['0:Plug-in-', '8:Hybridauto']],
     ['Fahr\u00adzeug\u00adsicherheit', 130, ['0:Fahr\u00adzeug\u00ad-', '10:sicherheit']],
     ['รถยนต์ไฟฟ้ารุ่นใหม่', 120, ['0:รถยนต์ไฟฟ้ารุ่น', '15:ใหม่']],
+    ['ab €10.50', 30, ['0:ab', '3:€10.50']],
+    ['1010101010101010', 90, ['0:10101010-', '8:10101010']],
     ['', 50, ['0:']],
     ['ab\n\n', 50, ['0:ab', '3:', '4:']],
   ])('breaks %j at %i pixels', (content, width, lines) => {

@@ -6,7 +6,7 @@ import type { StabilizeSettings, Tracker, VideoTracking } from '../records/track
 import type { Vec2 } from '../records/value-types.ts'
 import type { EvaluationContext } from './evaluation-context.ts'
 import { shownFilmFrame } from './time-remap.ts'
-import { centeredSourcePoint, differenceOf, interpolatedTrackerPosition, okTrackedFrames } from './tracker-samples.ts'
+import { centeredSourcePoint, interpolatedTrackerPosition, okTrackedFrames, trackerPairAt } from './tracker-samples.ts'
 
 function trackerWithId(tracking: VideoTracking, id: string | null): Tracker | undefined {
   return id === null ? undefined : tracking.trackers.find((tracker) => tracker.id === id)
@@ -23,11 +23,8 @@ function turningTrackers(tracking: VideoTracking, settings: StabilizeSettings) {
 /** How the line from one tracker to another has to turn and grow from a frame to look as in the reference frame. */
 function lineChange(primary: Tracker, other: Tracker | undefined, frame: number, reference: number) {
   if (!other || other === primary || okTrackedFrames(other).length === 0) return null
-  const now = differenceOf(interpolatedTrackerPosition(other, frame), interpolatedTrackerPosition(primary, frame))
-  const wanted = differenceOf(
-    interpolatedTrackerPosition(other, reference),
-    interpolatedTrackerPosition(primary, reference),
-  )
+  const { line: now } = trackerPairAt(primary, other, frame)
+  const { line: wanted } = trackerPairAt(primary, other, reference)
   const length = Math.hypot(now.x, now.y)
   const wantedLength = Math.hypot(wanted.x, wanted.y)
   if (length <= 1e-6 || wantedLength <= 1e-6) return null
@@ -42,9 +39,16 @@ function stabilizationMotion(
   frame: number,
 ): Affine2D {
   const { referenceFrame, axes } = settings
-  const now = centeredSourcePoint(tracking, interpolatedTrackerPosition(positionTracker, frame))
-  const wanted = centeredSourcePoint(tracking, interpolatedTrackerPosition(positionTracker, referenceFrame))
   const { rotation, scale = rotation } = turningTrackers(tracking, settings)
+  const placeIn = (shown: number) =>
+    centeredSourcePoint(
+      tracking,
+      rotation
+        ? trackerPairAt(positionTracker, rotation, shown).point
+        : interpolatedTrackerPosition(positionTracker, shown),
+    )
+  const now = placeIn(frame)
+  const wanted = placeIn(referenceFrame)
   const angle = lineChange(positionTracker, rotation, frame, referenceFrame)?.angle ?? 0
   const isScaled = settings.type === 'position-rotation-scale'
   const factor = (isScaled && lineChange(positionTracker, scale, frame, referenceFrame)?.scale) || 1

@@ -108,7 +108,55 @@ export function interpolatedTrackerPosition(tracker: Tracker, frame: number): Ve
   const a = samples[from]!
   if (to === undefined || frame <= from) return pointOf(a)
   const b = samples[to]!
-  const fraction = (frame - from) / (to - from)
+  return pointBetween(a, b, (frame - from) / (to - from))
+}
+
+/** Where a tracker is, and the line that leads from it to another one. */
+interface TrackerPair {
+  point: Vec2
+  line: Vec2
+}
+
+/**
+ * While only one of both is lost, the line between them goes on evenly and leads to it from the other: two places that
+ * go on by themselves would turn the picture with every shake of the camera.
+ */
+export function trackerPairAt(first: Tracker, second: Tracker, frame: number): TrackerPair {
+  const before = Math.floor(frame)
+  const pair = trackerPairInFrame(first, second, before)
+  if (frame === before) return pair
+  const next = trackerPairInFrame(first, second, before + 1)
+  const fraction = frame - before
+  return { point: pointBetween(pair.point, next.point, fraction), line: pointBetween(pair.line, next.line, fraction) }
+}
+
+function trackerPairInFrame(first: Tracker, second: Tracker, frame: number): TrackerPair {
+  const point = interpolatedTrackerPosition(first, frame)
+  const end = interpolatedTrackerPosition(second, frame)
+  const isFirstFound = first.samples[frame]?.ok === true
+  const isSecondFound = second.samples[frame]?.ok === true
+  const line = isFirstFound === isSecondFound ? null : lineThroughLostFrame(first, second, frame)
+  if (!line) return { point, line: differenceOf(end, point) }
+  return { point: isFirstFound ? point : differenceOf(end, line), line }
+}
+
+/** Between the nearest frames in which both were found; null when there are none. */
+function lineThroughLostFrame(first: Tracker, second: Tracker, frame: number): Vec2 | null {
+  const [lost, seen] = first.samples[frame]?.ok ? [second, first] : [first, second]
+  const frames = okTrackedFrames(lost)
+  const isShared = (index: number) => seen.samples[frames[index]!]?.ok === true
+  let from = lastIndexAtOrBefore(frames, frame)
+  let to = from
+  while (from >= 0 && !(frames[from]! < frame && isShared(from))) from--
+  while (to < frames.length && !(frames[to]! > frame && isShared(to))) to++
+  const [start, end] = [frames[from] ?? frames[to], frames[to] ?? frames[from]]
+  if (start === undefined || end === undefined) return null
+  const lineIn = (shared: number) =>
+    differenceOf(interpolatedTrackerPosition(second, shared), interpolatedTrackerPosition(first, shared))
+  return start === end ? lineIn(start) : pointBetween(lineIn(start), lineIn(end), (frame - start) / (end - start))
+}
+
+function pointBetween(a: Vec2, b: Vec2, fraction: number): Vec2 {
   return { x: a.x + (b.x - a.x) * fraction, y: a.y + (b.y - a.y) * fraction }
 }
 
@@ -143,34 +191,29 @@ export function trackerMatrix(
   const primary = tracking?.trackers.find(({ id }) => id === ref.trackerId)
   if (!tracking || !primary) return [1, 0, 0, 1, 0, 0]
   const frame = shownFilmFrame(layer, tracking, t, context)
-  const point = interpolatedTrackerPosition(primary, frame)
-  const { x, y } = centeredSourcePoint(tracking, point)
-  const turn = secondTrackerTurn(tracking, primary, ref, frame, point)
+  const secondary = secondTracker(tracking, ref)
+  const pair = secondary && trackerPairAt(primary, secondary, frame)
+  const { x, y } = centeredSourcePoint(tracking, pair?.point ?? interpolatedTrackerPosition(primary, frame))
+  const turn = pair && secondTrackerTurn(primary, secondary, pair.line, ref.mode === 'position-rotation-scale')
   return turn ? [turn.x, turn.y, -turn.y, turn.x, x, y] : [1, 0, 0, 1, x, y]
 }
 
-/** How the line between two trackers has turned and grown since both were first seen; null without a second one. */
-function secondTrackerTurn(
-  tracking: VideoTracking,
-  primary: Tracker,
-  { mode = 'position', secondaryTrackerId }: TrackerRef,
-  frame: number,
-  point: Vec2,
-): Vec2 | null {
-  if (mode === 'position' || !secondaryTrackerId || secondaryTrackerId === primary.id) return null
-  const secondary = tracking.trackers.find(({ id }) => id === secondaryTrackerId)
-  const reference = secondary && okTrackedFrames(primary).find((each) => secondary.samples[each]?.ok)
-  if (!secondary || reference === undefined) return null
-  const start = differenceOf(
-    interpolatedTrackerPosition(secondary, reference),
-    interpolatedTrackerPosition(primary, reference),
-  )
-  const now = differenceOf(interpolatedTrackerPosition(secondary, frame), point)
+function secondTracker({ trackers }: VideoTracking, ref: TrackerRef): Tracker | undefined {
+  const { trackerId, mode = 'position', secondaryTrackerId } = ref
+  if (mode === 'position' || !secondaryTrackerId || secondaryTrackerId === trackerId) return undefined
+  return trackers.find(({ id }) => id === secondaryTrackerId)
+}
+
+/** How the line between two trackers has turned and grown since both were first seen; null when they never were. */
+function secondTrackerTurn(primary: Tracker, secondary: Tracker, now: Vec2, isScaled: boolean): Vec2 | null {
+  const reference = okTrackedFrames(primary).find((each) => secondary.samples[each]?.ok)
+  if (reference === undefined) return null
+  const { line: start } = trackerPairAt(primary, secondary, reference)
   const startLength = Math.hypot(start.x, start.y)
   const length = Math.hypot(now.x, now.y)
   if (startLength < 1e-6 || length < 1e-6) return null
   const angle = Math.atan2(now.y, now.x) - Math.atan2(start.y, start.x)
-  const scale = mode === 'position-rotation-scale' ? length / startLength : 1
+  const scale = isScaled ? length / startLength : 1
   return { x: Math.cos(angle) * scale, y: Math.sin(angle) * scale }
 }
 

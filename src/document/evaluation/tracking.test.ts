@@ -154,6 +154,24 @@ describe('stabilisation', () => {
     expect(stabilizationMotionAt(trackedVideo(moving, { enabled: false }), 0.1, {})).toBeNull()
   })
 
+  it('neither turns nor jumps while dust covers one of two trackers in a shaking film', () => {
+    const shake = [0, 8, -6, 9, -7, 5]
+    const shaken = (id: string, x: number, lost: readonly number[]) =>
+      tracker(
+        id,
+        shake.map((y, frame) => (lost.includes(frame) ? { x: 0, y: 0, ok: false } : { x, y: 50 + y })),
+      )
+    const trackers = [shaken('a', 60, [1]), shaken('b', 160, [3, 5])]
+    const layer = trackedVideo(trackers, { type: 'position-rotation-scale' })
+    const pair = { trackerId: 'a', mode: 'position-rotation-scale', secondaryTrackerId: 'b' } as const
+    for (const [frame, y] of shake.entries()) {
+      const steadied = stabilizationMotionAt(layer, frame / FPS, {})!
+      const followed = trackerMatrix(layer, pair, frame / FPS, {})
+      ;[1, 0, 0, 1, 0, -y].forEach((value, i) => expect(steadied[i]).toBeCloseTo(value, 9))
+      ;[1, 0, 0, 1, -40, y].forEach((value, i) => expect(followed[i]).toBeCloseTo(value, 9))
+    }
+  })
+
   it('zooms just far enough to hide the moving edges', () => {
     expect(stabilizationFit(trackedVideo(moving))).toEqual({ scale: 1, center: { x: 0, y: 0 } })
     // Moved by 20 of 200 and 10 of 100 px: nine tenths of the picture remain, around (-10, -5).

@@ -1,4 +1,5 @@
 import { compareNames } from '../../base/compare-names.ts'
+import type { SequenceInfo } from '../../document/records/document-types.ts'
 import { baseNameOfPath, getFilePath } from '../asset-store/desktop-paths.ts'
 import { reportImportNotice } from './import-notices.ts'
 import { formatOfName, mediaKindOfFile } from './media-kind.ts'
@@ -89,14 +90,21 @@ const numberOfName = (name: string) => Number(NUMBERED_NAME.exec(name)?.[2])
 
 /**
  * The new frames of a sequence, and empty files for those that it had before and that are missing up to the last new
- * one: so all others are still shown when they were.
+ * one: so all others are still shown when they were. When only some of its own frames were chosen, these follow each other.
  */
-export function keepFramePlaces(frames: readonly File[], namesBefore: readonly string[]): readonly File[] {
+export function keepFramePlaces(
+  frames: readonly File[],
+  dir: string | undefined,
+  before: Pick<SequenceInfo, 'dir' | 'files' | 'sizes'>,
+): readonly File[] {
+  const { files = [], sizes } = before
+  const shown = new Set(files.filter((_name, index) => sizes[index]! > 0))
+  if (dir === before.dir && frames.every(({ name }) => shown.has(name))) return frames
   const byNumber = new Map(frames.map((frame) => [numberOfName(frame.name), frame]))
   const last = Math.max(...byNumber.keys())
-  const before = namesBefore.map(numberOfName)
-  const missing = before.filter((number) => number < last && !byNumber.has(number))
-  if (missing.length === 0 || !before.some((number) => byNumber.has(number))) return frames
+  const numbers = files.map(numberOfName)
+  const missing = numbers.filter((number) => number < last && !byNumber.has(number))
+  if (missing.length === 0 || !numbers.some((number) => byNumber.has(number))) return frames
   const [, prefix, digits, extension] = NUMBERED_NAME.exec(frames[0]!.name)!
   for (const number of missing) {
     byNumber.set(number, new File([], `${prefix}${String(number).padStart(digits!.length, '0')}.${extension}`))

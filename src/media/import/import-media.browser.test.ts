@@ -176,14 +176,19 @@ describe('numbered frames', () => {
     const getPathForFile = (file: File) => `/${folderOf.get(file)}/${file.name}`
     vi.stubGlobal('quorvel', createFakeDesktopBridge({ getPathForFile }).bridge)
     const before = (await importImageSequence(await render('v1', [8, 9, 10, 11, 12]), 'car'))!
-    const shown = async (folder: string, numbers: readonly number[]) => {
-      const { sequence } = (await replaceAssetWithSequence(before, await render(folder, numbers), 5))!
-      return sequence!.files!.map((name, index) => name.slice(0, sequence!.sizes[index] === 0 ? 0 : -4))
+    const shown = async (folder: string, numbers: readonly number[], asset = before) => {
+      const { sequence } = (await replaceAssetWithSequence(asset, await render(folder, numbers), 5))!
+      const names = sequence!.files!.map((name, index) => name.slice(0, sequence!.sizes[index] === 0 ? 0 : -4))
+      return { sequence, names }
     }
-    expect(await shown('v2', [9, 12, 13])).toEqual(['', 'v2_009', '', '', 'v2_012', 'v2_013'])
+    const { names, sequence } = await shown('v2', [9, 12, 13])
+    expect(names).toEqual(['', 'v2_009', '', '', 'v2_012', 'v2_013'])
     expect(importNotices.get().notice!.text).toBe('“car” lacks 3 frame(s).')
-    expect(await shown('v3', [108, 110])).toEqual(['v3_108', 'v3_110'])
-    expect(await shown('v1', [8, 12])).toEqual(['v1_008', 'v1_012'])
+    const later = await shown('v2', [9, 10, 13], { ...before, sequence })
+    expect(later.names).toEqual(['', 'v2_009', 'v2_010', '', '', 'v2_013'])
+    expect((await shown('v3', [108, 110])).names).toEqual(['v3_108', 'v3_110'])
+    // Chosen among its own frames.
+    expect((await shown('v1', [8, 12])).names).toEqual(['v1_008', 'v1_012'])
   })
 })
 

@@ -174,11 +174,9 @@ async function readImageSequence(
     throw new Error('An EXR sequence must contain only EXR frames.')
   }
   const { width, height, hdr } = await probeMediaFile(first, 'image')
-  reportMissingFrames(frames)
   const source = await commonFolderOfFiles(frames)
-  // Those that are chosen once more from the same folder are to follow each other.
-  const isOtherVersion = before?.files && before.dir !== source?.dir
-  const placed = isOtherVersion ? keepFramePlaces(frames, before.files!) : frames
+  const placed = before ? keepFramePlaces(frames, source?.dir, before) : frames
+  reportMissingFrames(placed)
   const sequence = {
     fps,
     mime: isExr ? EXR_MIME : first.type || 'image/png',

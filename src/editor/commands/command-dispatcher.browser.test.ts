@@ -117,13 +117,18 @@ describe('keys', () => {
     expect([press('Delete'), press('Mod+a')]).toEqual([false, false])
   })
 
-  it('remove a mask whose points were just drawn, and not its layer', () => {
-    actions.selectLayers(['A'])
-    actions.addEffect('A', 'mask', {})
-    setSelectionScope('points')
-    press('Delete')
-    expect([layerNames().length, layerNamed('A').effects]).toEqual([3, []])
-  })
+  it.each(['pen', 'select'] as const)(
+    'remove a mask that was just drawn, and not its layer, with the %s tool',
+    (tool) => {
+      actions.selectLayers(['A'])
+      actions.setActiveTool('pen')
+      actions.addEffect('A', 'mask', {})
+      setSelectionScope('points')
+      actions.setActiveTool(tool)
+      press('Delete')
+      expect([layerNames().length, layerNamed('A').effects]).toEqual([3, []])
+    },
+  )
 
   it('rename a new effect only while its name is in front, and otherwise the layer, instead of running as shortcuts', () => {
     actions.selectLayers(['A'])

@@ -29,14 +29,15 @@ export function getSelectionScope(): SelectionScope {
 
 /** What copy, delete and the like act on: of a path without selected points, the selected mask or the layer. */
 export function getEditedScope(): SelectionScope {
-  if (scope !== 'points' || handlers.get('points')?.hasSelection()) return scope
-  return isMaskSelected() ? 'effects' : 'layers'
+  return scope === 'points' && !handlers.get('points')?.hasSelection() ? getPathScope() : scope
 }
 
-function isMaskSelected(): boolean {
+/** What the path that was edited is: a selected mask, or its layer. */
+export function getPathScope(): 'effects' | 'layers' {
   const { project, selectedLayerIds, selectedEffectIds } = getState()
   const layer = findLayer(getActiveComp(project), selectedLayerIds.at(-1))
-  return layer?.effects.some(({ id, effectId }) => effectId === 'mask' && selectedEffectIds.includes(id)) ?? false
+  const isMask = layer?.effects.some(({ id, effectId }) => effectId === 'mask' && selectedEffectIds.includes(id))
+  return isMask ? 'effects' : 'layers'
 }
 
 export function setSelectionScope(newScope: SelectionScope, newArea: SelectionArea = 'timeline'): void {

@@ -1,6 +1,6 @@
 import { revealViewport, toolNeedsViewport } from '../dock/viewport-visibility.ts'
 import type { ToolId } from '../editor-store-types.ts'
-import { getSelectionScope, setSelectionScope } from '../selection-scope.ts'
+import { getPathScope, getSelectionScope, setSelectionScope } from '../selection-scope.ts'
 import { getState, setState } from '../store-state.ts'
 
 interface ToolActions {
@@ -11,9 +11,8 @@ function setActiveTool(tool: ToolId | 'rotate') {
   // The select tool also rotates.
   const activeTool = tool === 'rotate' ? 'select' : tool
   const scope = getSelectionScope()
-  if ((scope === 'points' && activeTool !== 'pen') || (scope === 'puppet' && activeTool !== 'puppet')) {
-    setSelectionScope('layers')
-  }
+  if (scope === 'points' && activeTool !== 'pen') setSelectionScope(getPathScope())
+  if (scope === 'puppet' && activeTool !== 'puppet') setSelectionScope('layers')
   if (toolNeedsViewport(activeTool)) revealViewport()
   const { selectedLayerIds } = getState()
   setState({

@@ -1,5 +1,6 @@
 import { afterEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import type { SequenceInfo } from '../../document/records/document-types.ts'
+import { importNotices } from '../import/import-notices.ts'
 import { createExr } from '../testing/test-exr.ts'
 import { createTestFilm, damageFrames, grayOf, grayOfFrame, pngOfGray } from '../testing/test-film.ts'
 import { DemuxedFrameReader } from './demuxed-frame-reader.ts'
@@ -121,10 +122,11 @@ describe('a film', () => {
     const url = urlOf(await createTestFilm({ frames: 20, fps: 10 }))
     const flow = { enabled: true, engine: 'blend', mode: 'export' } as const
     expect(grayOf((await manager.seekExact('a', url, 0.35, undefined, flow))!)).toBeCloseTo(grayOfFrame(3.5), -1)
-    const refused = { ...flow, unsupported: 'No.' }
-    await expect(manager.seekExact('a', url, 0.35, undefined, refused)).rejects.toThrow('Optical Flow: No.')
+    const refused = { ...flow, unsupported: 'No' }
+    await expect(manager.seekExact('a', url, 0.35, undefined, refused)).rejects.toThrow('Optical Flow: No')
     expect(await manager.seekExact('a', url, 0.35, undefined, { ...refused, mode: 'scrub' })).not.toBeNull()
     expect(manager.isFrameIncomplete('a')).toBe(true)
+    expect(importNotices.get().notice!.text).toMatch(/^No\. Its own frames are shown/)
   })
 })
 

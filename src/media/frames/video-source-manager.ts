@@ -10,6 +10,7 @@ import { mediaAtObjectUrl } from '../asset-store/asset-media.ts'
 import { ExrFrameCache } from '../exr/exr-frame-cache.ts'
 import { isExrFile } from '../exr/exr-header.ts'
 import type { ExrImage } from '../exr/exr-types.ts'
+import { UnsupportedFootage } from '../optical-flow/flow-endpoint.ts'
 import { OpticalFlowSampler, type FlowSampleAnswer } from '../optical-flow/flow-sampler.ts'
 import { readFrameIndex } from './frame-index.ts'
 import { nextFrameStamp } from './frame-stamp.ts'
@@ -253,8 +254,9 @@ function buildFlowTimingIndex(url: string): Promise<readonly number[]> {
   return readContainer(url, async (input) => {
     const track = await input.getPrimaryVideoTrack()
     if (!track) throw new Error('No video timing track')
-    if (await track.hasHighDynamicRange()) throw new Error('HDR footage is not supported by Optical Flow')
-    if (await track.canBeTransparent()) throw new Error('Transparent footage is not supported by Optical Flow')
+    if (await track.hasHighDynamicRange()) throw new UnsupportedFootage('HDR footage is not supported by Optical Flow')
+    if (await track.canBeTransparent())
+      throw new UnsupportedFootage('Transparent footage is not supported by Optical Flow')
     const { times } = await readFrameIndex(input, track, MAX_FLOW_TIMES + 1)
     if (times.length > MAX_FLOW_TIMES) throw new Error('Source exceeds the bounded Optical Flow timestamp index')
     return times

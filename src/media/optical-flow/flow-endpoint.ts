@@ -11,6 +11,9 @@ export interface FlowEndpoint {
   sourceHeight: number
 }
 
+/** Thrown for footage of a kind that can't be interpolated, whichever of its frames is asked for. */
+export class UnsupportedFootage extends Error {}
+
 const HDR_TRANSFERS = ['smpte2084', 'arib-std-b67', 'pq', 'hlg']
 const MAX_SOURCE_PIXELS = 67_108_864
 const MAX_PIXELS = 16_777_216
@@ -18,7 +21,7 @@ const MAX_SIDE = 8192
 
 export function createFlowEndpoint(frame: DrawableSource, resolution: number): FlowEndpoint {
   const transfer = 'colorSpace' in frame ? String(frame.colorSpace.transfer) : ''
-  if (HDR_TRANSFERS.includes(transfer)) throw new Error('HDR footage is not supported by Optical Flow')
+  if (HDR_TRANSFERS.includes(transfer)) throw new UnsupportedFootage('HDR footage is not supported by Optical Flow')
   const { width: sourceWidth, height: sourceHeight } = drawableSize(frame)
   const pixels = sourceWidth * sourceHeight
   if (!(pixels > 0 && pixels <= MAX_SOURCE_PIXELS)) throw new Error('Source dimensions exceed Optical Flow limits')
@@ -39,7 +42,7 @@ function readOpaquePixels(frame: DrawableSource, width: number, height: number):
     const { data } = context.getImageData(0, 0, width, height)
     const rgb = new Uint8Array(width * height * 3)
     for (let from = 0, to = 0; from < data.length; from += 4, to += 3) {
-      if (data[from + 3] !== 255) throw new Error('Transparent footage is not supported by Optical Flow')
+      if (data[from + 3] !== 255) throw new UnsupportedFootage('Transparent footage is not supported by Optical Flow')
       rgb[to] = data[from]!
       rgb[to + 1] = data[from + 1]!
       rgb[to + 2] = data[from + 2]!

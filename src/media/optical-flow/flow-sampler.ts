@@ -7,9 +7,10 @@ import type {
   FrameFlowOptions,
 } from '../../render/compositor/engine/video-source-types.ts'
 import { releaseCanvas } from '../frames/drawable.ts'
+import { reportImportNotice } from '../import/import-notices.ts'
 import { ByteBudgetCache } from '../shared/byte-budget-cache.ts'
 import { FastFlowClient } from './fast-flow-client.ts'
-import { createFlowEndpoint, drawFlowResult, type FlowEndpoint } from './flow-endpoint.ts'
+import { createFlowEndpoint, drawFlowResult, type FlowEndpoint, UnsupportedFootage } from './flow-endpoint.ts'
 import { bracketFrameTimes, isHardCut, type FrameBracket } from './frame-brackets.ts'
 import {
   getOpticalFlowStatus,
@@ -57,6 +58,8 @@ export class OpticalFlowSampler {
   /** The helper program's names of pairs, the oldest first, and those whose pixels it holds. */
   readonly #pairKeys = new Map<string, string>()
   readonly #pairs = new Set<string>()
+  /** Media that the user was told about. */
+  readonly #refused = new Set<string>()
   #pairId = 0
   #generation = -1
   #epoch = 0
@@ -77,6 +80,7 @@ export class OpticalFlowSampler {
         return { source: null, signature: 'released', incomplete: true }
       }
       if (isExport) throw new Error(`Optical Flow: ${errorMessage(error)}`, { cause: error })
+      if (error instanceof UnsupportedFootage) this.#tellOnce(source, error)
       return this.#plainFrame(job, time, `unavailable:${source.key}:${time}`, true)
     }
   }
@@ -91,9 +95,15 @@ export class OpticalFlowSampler {
     releaseOpticalFlow(this.#prefix)
   }
 
+  #tellOnce({ key }: FlowSource, { message }: UnsupportedFootage) {
+    if (this.#refused.has(key)) return
+    this.#refused.add(key)
+    reportImportNotice(`${message}. Its own frames are shown; turn Optical Flow off to render it.`)
+  }
+
   async #interpolate(job: FlowJob): Promise<FlowSampleAnswer> {
     const { source, time, settings, resolution, blur } = job
-    if (settings.unsupported) throw new Error(settings.unsupported)
+    if (settings.unsupported) throw new UnsupportedFootage(settings.unsupported)
     if (blur && !isValidBlur(blur)) throw new Error('Invalid Fast Optical Flow blur settings')
     if (!(resolution > 0 && resolution <= 1)) throw new Error('Invalid Optical Flow processing resolution')
     const isCachedOnly = Boolean(settings.cacheOnly) && settings.mode !== 'export'

@@ -1,7 +1,10 @@
 import type { TextSelection } from '../../../document/text/text-selection.ts'
 
-/** Words end at blanks and line breaks alone. */
+/** Words end at blanks and line breaks alone, so that dates, prices and addresses stay whole. */
 const isSeparator = (character: string | undefined) => character === ' ' || character === '\n'
+/** What stands around a word, and stays when another is typed in its place. */
+const isMark = (character: string | undefined) =>
+  character !== undefined && /[\p{Ps}\p{Pe}\p{Pi}\p{Pf}"'.,:;!?…¡¿、。，：；！？]/u.test(character)
 
 /** The word around an index, or the one that ends there; empty between two separators. */
 export function wordRangeAt(text: string, index: number): TextSelection {
@@ -11,5 +14,8 @@ export function wordRangeAt(text: string, index: number): TextSelection {
   let end = start
   while (inWord(start - 1)) start--
   while (inWord(end)) end++
-  return { start, end }
+  let [first, last] = [start, end]
+  while (first < last && isMark(text[first])) first++
+  while (first < last && isMark(text[last - 1])) last--
+  return first < last ? { start: first, end: last } : { start, end }
 }

@@ -258,11 +258,14 @@ describe('the box of a text', () => {
   })
 })
 
-it('finds words between blanks', () => {
+it('finds words between blanks, without the marks around them', () => {
   expect([5, 6, 11].map((index) => wordRangeAt('hello world', index))).toEqual([
     { start: 0, end: 5 },
     { start: 6, end: 11 },
     { start: 6, end: 11 },
   ])
   expect(wordRangeAt('a  b', 2)).toEqual({ start: 2, end: 2 })
+  const text = '“Anton,” he said on 12.8.1971 …'
+  const words = [2, 8, 21, 30].map((index) => wordRangeAt(text, index))
+  expect(words.map(({ start, end }) => text.slice(start, end))).toEqual(['Anton', 'Anton', '12.8.1971', '…'])
 })

@@ -122,6 +122,9 @@ interface FormulaLanguage {
 /** The size of the frame round a text without a box of its own; null where nothing can be measured. */
 type TextFrameMeasure = (comp: Composition, layer: Layer, t: number) => Vec2 | null
 
+/** Whether a letter of a text on a path stands at a point of its layer; null for texts in lines of their own. */
+type PathLettersTest = (comp: Composition, layer: Layer, t: number, point: Vec2) => boolean | null
+
 interface EvaluationHooks {
   convertPointLink: PointLinkConverter | null
   readTrackPoint: TrackPointReader | null
@@ -130,6 +133,7 @@ interface EvaluationHooks {
   formulas: FormulaLanguage | null
   audio: AudioAnalysis | null
   measureTextFrame: TextFrameMeasure | null
+  isOnPathLetters: PathLettersTest | null
 }
 
 const hooks: EvaluationHooks = {
@@ -140,6 +144,7 @@ const hooks: EvaluationHooks = {
   formulas: null,
   audio: null,
   measureTextFrame: null,
+  isOnPathLetters: null,
 }
 
 /** What higher layers of the program lend to evaluation, installed once per thread. Null means unavailable. */
@@ -171,4 +176,8 @@ export function setAudioAnalysis(audio: AudioAnalysis | null): void {
 
 export function setTextFrameMeasure(measureTextFrame: TextFrameMeasure | null): void {
   hooks.measureTextFrame = measureTextFrame
+}
+
+export function setPathLettersTest(isOnPathLetters: PathLettersTest | null): void {
+  hooks.isOnPathLetters = isOnPathLetters
 }

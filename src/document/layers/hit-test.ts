@@ -1,3 +1,4 @@
+import { evaluationHooks } from '../evaluation/evaluation-context.ts'
 import { withFrameMemory } from '../evaluation/frame-memory.ts'
 import { applyAffine2D, invertAffine2D } from '../geometry/affine-2d.ts'
 import { isLayerActiveAt, isLayerDrawn } from '../geometry/draw-rules.ts'
@@ -38,12 +39,14 @@ export function hitTestLayers(
 }
 
 /**
- * Grades, hidden layers that only cut others, and what a mask or a stencil has cut away there. Letters are seen in what
- * they cut, so that it leaves the pointer to them wherever it lies in the stack.
+ * Grades, hidden layers that only cut others, texts whose letters stand elsewhere on a path, and what a mask or a stencil
+ * has cut away there. Letters are seen in what they cut, so that it leaves the pointer to them wherever it lies in the
+ * stack.
  */
 export function isSeenThrough(layer: Layer, comp: Composition, project: MediaSources, point: Vec2, t: number): boolean {
   const { adjustment, visible, type, matteLayerId, matteInverted } = layer
   if (adjustment || (!visible && type !== 'text')) return true
+  if (type === 'text' && isOnPathLetters(comp, project, layer, point, t) === false) return true
   const isMasked = (masked: Layer) => isMaskedAt(masked, comp, project, point, t)
   if (isMasked(layer)) return true
   const stencil = findLayer(comp, matteLayerId)
@@ -115,8 +118,16 @@ function containsPoint(comp: Composition, project: MediaSources, layer: Layer, p
   }
   const local = placeOnLayer(comp, project, layer, point, t)
   if (!local) return false
+  if (props.type === 'text' && evaluationHooks.isOnPathLetters?.(comp, layer, t, local)) return true
   const { center, size } = layerContentBox(layer, comp, project, t)
   return Math.abs(local.x - center.x) <= size.x / 2 && Math.abs(local.y - center.y) <= size.y / 2
+}
+
+/** Null for texts in lines of their own. */
+function isOnPathLetters(comp: Composition, project: MediaSources, layer: Layer, point: Vec2, t: number) {
+  if (layer.effects.length === 0) return null
+  const place = placeOnLayer(comp, project, layer, point, t)
+  return place && (evaluationHooks.isOnPathLetters?.(comp, layer, t, place) ?? null)
 }
 
 /** Where a point of the composition lies on a layer, in its own pixels; null when it is seen from its edge. */

@@ -211,6 +211,17 @@ function pathCopies(params: EvaluatedParams, comp: Composition, layer: Layer, t:
   })
 }
 
+/** Gives the outlines of other layers as one layer sees them: in its own pixels, grown by an offset. */
+export function outlinesSeenFrom(
+  comp: Composition,
+  { layer, matrix, world }: { layer: Layer; matrix: Affine2D; world?: Mat4 | undefined },
+  t: number,
+): (layerId: string, offset: number) => PathValue | null {
+  const frame: TargetFrame | undefined = world && { world, camera: compCameraView(comp, t) }
+  return (layerId, offset) =>
+    referencedLayerOutline(comp, namedPieceOf(comp, layer, layerId, t), t, matrix, offset, frame)
+}
+
 /** A 3D layer that looks at the outline of another. */
 export interface TargetFrame {
   world: Mat4

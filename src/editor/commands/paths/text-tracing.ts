@@ -1,6 +1,4 @@
-import { namedPieceOf } from '../../../document/evaluation/cut-pieces.ts'
-import { compCameraView } from '../../../document/layers/layer-matrices.ts'
-import { referencedLayerOutline } from '../../../document/layers/layer-outlines.ts'
+import { outlinesSeenFrom } from '../../../document/layers/layer-outlines.ts'
 import { evaluateLayerRenderState } from '../../../document/layers/layer-render-state.ts'
 import type { Bounds } from '../../../document/geometry/bounds.ts'
 import { type AlphaField, normalizeAlphaField, traceAlphaContours } from '../../../document/paths/alpha-contours.ts'
@@ -125,17 +123,13 @@ function plainWhiteText(
   time: number,
 ): { input: TextLayoutInput; paints: LetterPaint[] } {
   const state = evaluateLayerRenderState(comp, layer, time)
-  const { matrix, world, effects } = state
   const input = textLayoutInput(state, null)
   const paints = letterPaints(input)
   Object.assign(input, { fill: WHITE, fillPaint: undefined, strokePaint: { type: 'none' } })
   input.styleRuns &&= input.styleRuns.map(
     ({ fill: _fill, fillPaint: _paint, strokeWidth: _width, ...others }) => others,
   )
-  const frame = world ? { world, camera: compCameraView(comp, time) } : undefined
-  applyTextAnimators(input, effects, time, comp.fps, (layerId, offset) =>
-    referencedLayerOutline(comp, namedPieceOf(comp, layer, layerId, time), time, matrix, offset, frame),
-  )
+  applyTextAnimators(input, state.effects, time, comp.fps, outlinesSeenFrom(comp, state, time))
   delete input.cursorIndex
   return { input, paints }
 }

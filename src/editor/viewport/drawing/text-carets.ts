@@ -14,15 +14,15 @@ import {
   type TextVariableMap,
 } from '../../../document/text/text-variable-map.ts'
 import { registerBuiltinFonts } from '../../../render/content/fonts/builtin-fonts.ts'
-import { applyTextAnimators } from '../../../render/content/text/animators/apply-text-animators.ts'
 import {
   caretBoundaryAfter,
   caretBoundaryBefore,
   caretXForIndex,
   isCaretBoundary,
 } from '../../../render/content/text/carets.ts'
-import { textLayoutInput } from '../../../render/content/text/layout-input.ts'
-import { TextGeometry } from '../../../render/content/text/text-geometry.ts'
+import { nearestOnGuide, pointOnGuide } from '../../../render/content/text/path-placements.ts'
+import { stillTextGeometry } from '../../../render/content/text/still-text.ts'
+import type { TextGeometry } from '../../../render/content/text/text-geometry.ts'
 import type { TextCanvas } from '../../../render/content/text/text-types.ts'
 import { wordRangeAt } from './word-range.ts'
 
@@ -54,14 +54,10 @@ export class TextCarets {
     if (!context) return null
     registerBuiltinFonts()
     const state = evaluateLayerRenderState(comp, layer, time)
-    const input = textLayoutInput(state, null)
-    const { length } = input.content
-    applyTextAnimators(input, state.effects, time, comp.fps)
-    // The selection is drawn where the text would stand still.
-    const { charTransforms: _transforms, charAlphas: _alphas, textPath: _path, ...still } = input
+    const geometry = stillTextGeometry(context, comp, state, time)
     const map = state.values.type === 'text' ? state.values.textVarMap : undefined
     const mapper = layerOverlayMapper(comp, layer, time, layerMatrix2D(comp, layer, time))
-    return new TextCarets(new TextGeometry(context, still), map ?? identityTextMap(length), mapper)
+    return new TextCarets(geometry, map ?? identityTextMap(geometry.wholeContent.length), mapper)
   }
 
   get length(): number {
@@ -109,14 +105,20 @@ export class TextCarets {
 
   /** The upper and the lower end of the caret, in the composition; null where the layer can't be seen. */
   caretAt(index: number): [Vec2, Vec2] | null {
-    const { width, height, layout } = this.#geometry
     const line = this.#lineOf(this.#toShown(index))
-    const half = layout.heights[line]! / 2
-    const x = this.xOf(index) - width / 2
-    const y = this.#geometry.lineAt(line).y - height / 2
-    const top = this.#mapper.toComp({ x, y: y - half })
-    const bottom = this.#mapper.toComp({ x, y: y + half })
+    const half = this.#geometry.layout.heights[line]! / 2
+    const x = this.xOf(index)
+    const top = this.#mapper.toComp(this.#placeOnLayer(line, x, -half))
+    const bottom = this.#mapper.toComp(this.#placeOnLayer(line, x, half))
     return top && bottom && [top, bottom]
+  }
+
+  /** Measured from the middle of the line's height. */
+  #placeOnLayer(line: number, x: number, down: number): Vec2 {
+    const { guide, width, height } = this.#geometry
+    const placed = this.#geometry.lineAt(line)
+    if (guide) return pointOnGuide(this.#geometry, placed, guide, x, down)
+    return { x: x - width / 2, y: placed.y - height / 2 + down }
   }
 
   #toShown(index: number): number {
@@ -144,7 +146,8 @@ export class TextCarets {
   #shownIndexAt(point: Vec2): number | null {
     const local = this.#mapper.toLocal(point)
     if (!local) return null
-    const { width, height, layout } = this.#geometry
+    const { guide, width, height, layout } = this.#geometry
+    if (guide) return this.#indexInLine(0, nearestOnGuide(this.#geometry, this.#geometry.lineAt(0), guide, local).x)
     const y = local.y + height / 2
     const isAbove = (_: unknown, index: number) => this.#geometry.lineAt(index).y + layout.heights[index]! / 2 > y
     const line = layout.lines.findIndex(isAbove)

@@ -2,9 +2,10 @@ import { flushSync } from 'react-dom'
 import { afterEach, beforeAll, beforeEach, describe, expect, it } from 'vitest'
 import { cdp, userEvent } from 'vitest/browser'
 import { staticProperty } from '../../../document/layers/layer-factory.ts'
+import { cornerVertex } from '../../../document/paths/path-model.ts'
 import type { Layer, TextProps } from '../../../document/records/layer-types.ts'
 import type { TextVariableModifier } from '../../../document/records/property-types.ts'
-import type { Vec2 } from '../../../document/records/value-types.ts'
+import type { PathValue, Vec2 } from '../../../document/records/value-types.ts'
 import { installTextFrames } from '../../../render/content/text/text-frame.ts'
 import { effect } from '../../../render/testing/layer-effects.ts'
 import { centerOf, mount, mouse, unmount } from '../../kit/testing/browser-input.ts'
@@ -152,6 +153,22 @@ describe('editing in the picture', () => {
     expect(selection()).toEqual([0, 0])
     await click({ x: 450, y: 560 })
     expect(selection()).toEqual([7, 7])
+  })
+
+  it('finds the letters of a text on a path where they stand, instead of in its frame', async () => {
+    const guide = testLayer('shape', 'guide', { visible: false })
+    const path: PathValue = { closed: false, vertices: [cornerVertex(150, -400), cornerVertex(150, 400)] }
+    if (guide.props.type === 'shape') Object.assign(guide.props.shape, { kind: 'path', path: staticProperty(path) })
+    open({ ...boxText('one two'), effects: [effect('text-path', { pathLayer: 'guide' })] }, guide)
+    await click({ x: 500, y: 500 })
+    expect(editorStore.getState().textEditLayerId).toBeNull()
+    // Downwards, their feet on the left.
+    await click({ x: 665, y: 103 })
+    expect([editorStore.getState().textEditLayerId, selection()]).toEqual(['title', [0, 0]])
+    expect(Math.abs(caretX(0) - 665)).toBeLessThan(10)
+    await click({ x: 665, y: 270 })
+    await click({ x: 665, y: 270 })
+    expect(selection()).toEqual([4, 7])
   })
 
   it('moves by the lines that are seen', async () => {

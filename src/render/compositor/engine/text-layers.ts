@@ -1,7 +1,6 @@
 import { namedPieceOf } from '../../../document/evaluation/cut-pieces.ts'
 import { invertLayerMatrix, multiplyAffine2D } from '../../../document/geometry/affine-2d.ts'
-import { compCameraView } from '../../../document/layers/layer-matrices.ts'
-import { referencedLayerOutline, type TargetFrame } from '../../../document/layers/layer-outlines.ts'
+import { outlinesSeenFrom, referencedLayerOutline } from '../../../document/layers/layer-outlines.ts'
 import type { PathValue } from '../../../document/records/value-types.ts'
 import type { LayerJob } from '../../content/raster/layer-job.ts'
 import { applyTextAnimators } from '../../content/text/animators/apply-text-animators.ts'
@@ -32,7 +31,7 @@ export function createTextRasters(engine: EngineContext): TextRasters {
       const selection = engine.getTextSelection?.(job.state.layer.id) ?? null
       const input = textLayoutInput(job.state, selection, true)
       animate(engine, input, job)
-      const { charTransforms: _transforms, charAlphas: _alphas, textPath: _path, ...still } = input
+      const { charTransforms: _transforms, charAlphas: _alphas, ...still } = input
       return exactWhenReady(engine, cache.get(key, still, { scale: 1 }, seenBounds(engine.scope, job.state.matrix)))
     },
     releaseDocument: () => cache.clear(),
@@ -62,13 +61,12 @@ export function layerPathResolver(
   const { layer, spliced, matrix, world, isMatteSource } = state
   const owner = spliced?.comp ?? comp
   const ownTime = spliced ? spliced.remap(time) : time
-  const guide = (layerId: string) => namedPieceOf(owner, layer, layerId, ownTime)
   if (spliced) {
+    const guide = (layerId: string) => namedPieceOf(owner, layer, layerId, ownTime)
     const group = invertLayerMatrix(spliced.groupAt(spliced.hasMotionBlur ? time : spliced.baseTime))
     const own = group && multiplyAffine2D(group, matrix)
     return (layerId, offset) => own && referencedLayerOutline(owner, guide(layerId), ownTime, own, offset)
   }
   const isSeenThroughCamera = world && !isMatteSource && !scope.groupMatrix
-  const frame: TargetFrame | undefined = isSeenThroughCamera ? { world, camera: compCameraView(comp, time) } : undefined
-  return (layerId, offset) => referencedLayerOutline(comp, guide(layerId), time, matrix, offset, frame)
+  return outlinesSeenFrom(comp, { layer, matrix, world: isSeenThroughCamera ? world : undefined }, time)
 }

@@ -1,7 +1,8 @@
+import type { PathGuide } from '../../../document/paths/path-guides.ts'
 import { drawTextCursor, textCursorMetrics } from '../../../document/text/text-cursor.ts'
 import { caretDirection, caretXForIndex, caretXInRun } from './carets.ts'
 import type { TextDrawing } from './draw-glyphs.ts'
-import { placeOnGuide } from './path-placements.ts'
+import { glyphsOnGuide, placeOnGuide, pointOnGuide } from './path-placements.ts'
 import { CARET_WIDTH, LINE_BREAK_MARK, type TextGeometry } from './text-geometry.ts'
 import type { PlacedLine } from './placed-text.ts'
 
@@ -58,17 +59,24 @@ export function drawTextSelection({ geometry }: TextDrawing): void {
 }
 
 function drawCaret(geometry: TextGeometry, index: number): void {
-  for (const { line, placement, top, height } of visibleLines(geometry)) {
+  for (const placed of visibleLines(geometry)) {
+    const { line, placement, top, height } = placed
     if (index < line.start || index > line.end) continue
     const x = placement.textX + caretXForIndex(placement.runs, index - line.start, placement.mrX)
+    if (geometry.guide) placeOnGuide(geometry, placed, geometry.guide, x)
     geometry.canvas.fillRect(Math.round(x), Math.round(top), CARET_WIDTH, Math.round(height))
   }
 }
 
 function drawRange(geometry: TextGeometry, start: number, end: number): void {
-  const { canvas, input } = geometry
-  for (const { line, placement, top, height } of visibleLines(geometry)) {
+  const { canvas, input, guide } = geometry
+  for (const placed of visibleLines(geometry)) {
+    const { line, placement, top, height } = placed
     if (start > line.end || end < line.start) continue
+    if (guide) {
+      coverOnPath(geometry, placed, guide, start, end)
+      continue
+    }
     const { runs, mrX, textX, textW, baseDir } = placement
     const cover = (a: number, b: number) => {
       const left = Math.round(textX + Math.min(a, b))
@@ -82,4 +90,29 @@ function drawRange(geometry: TextGeometry, start: number, end: number): void {
     const mark = LINE_BREAK_MARK * input.fontSize
     if (end > line.end) cover(baseDir === 'rtl' ? -mark : textW, baseDir === 'rtl' ? 0 : textW + mark)
   }
+}
+
+/** Letter by letter, and filled as one: they overlap on the inner side of a curve. */
+function coverOnPath(geometry: TextGeometry, placed: PlacedLine, guide: PathGuide, from: number, to: number): void {
+  const { canvas, layout, width, height } = geometry
+  const half = layout.heights[0]! / 2
+  canvas.beginPath()
+  for (const glyph of glyphsOnGuide(geometry, placed, guide)) {
+    if (glyph.start < from || glyph.end > to) continue
+    const left = placed.placement.textX + glyph.x - glyph.width / 2
+    const right = left + glyph.width
+    const corners = [
+      [left, -half],
+      [right, -half],
+      [right, half],
+      [left, half],
+    ] as const
+    for (const [index, [x, down]] of corners.entries()) {
+      const corner = pointOnGuide(geometry, placed, guide, x, down)
+      if (index === 0) canvas.moveTo(width / 2 + corner.x, height / 2 + corner.y)
+      else canvas.lineTo(width / 2 + corner.x, height / 2 + corner.y)
+    }
+    canvas.closePath()
+  }
+  canvas.fill()
 }

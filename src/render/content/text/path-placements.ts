@@ -26,6 +26,8 @@ export interface GlyphOnGuide {
   /** In the line. */
   start: number
   end: number
+  /** Its middle, from the start of the line. */
+  x: number
   width: number
   /** Relative to the layer's origin. */
   sample: GuideSample
@@ -45,6 +47,22 @@ export function placeOnGuide(geometry: PlacedText, placed: PlacedLine, guide: Pa
   canvas.translate(-x, -y - baselineBelowMiddle(canvas, styles.at(line.start)))
 }
 
+/** The point of the layer where a place of the line stands on the path, `down` from the middle of the line's height. */
+export function pointOnGuide(
+  geometry: PlacedText,
+  placed: PlacedLine,
+  guide: PathGuide,
+  x: number,
+  down: number,
+): Vec2 {
+  const { canvas, input, styles } = geometry
+  const { placement, line } = placed
+  const sample = guide.at(x - placement.textX + startOnGuide(input, placement, guide))
+  const angle = input.textPath!.orient ? sample.angle : 0
+  const distance = down - baselineBelowMiddle(canvas, styles.at(line.start))
+  return { x: sample.x - Math.sin(angle) * distance, y: sample.y + Math.cos(angle) * distance }
+}
+
 /** Signs without a width of their own share the place of the character before them. */
 export function* glyphsOnGuide(
   { input }: LaidOutText,
@@ -61,10 +79,35 @@ export function* glyphsOnGuide(
       end = next(start)
       while (end < run.end && Math.abs(xAt(next(end)) - xAt(end)) < 1e-6) end = next(end)
       const [a, b] = [xAt(start), xAt(end)]
-      const sample = guide.at((a + b) / 2 + first)
-      yield { start, end, width: Math.abs(b - a), sample: orient ? sample : { ...sample, angle: 0 } }
+      const x = (a + b) / 2
+      const sample = guide.at(x + first)
+      yield { start, end, x, width: Math.abs(b - a), sample: orient ? sample : { ...sample, angle: 0 } }
     }
   }
+}
+
+/**
+ * How far right in the line the letter stands that is nearest to a point of the layer, and how far the point is from it,
+ * measured from the middle of its height.
+ */
+export function nearestOnGuide(
+  geometry: PlacedText,
+  placed: PlacedLine,
+  guide: PathGuide,
+  point: Vec2,
+): { x: number; distance: number } {
+  const { textX } = placed.placement
+  const middle = -baselineBelowMiddle(geometry.canvas, geometry.styles.at(placed.line.start))
+  const nearest = { x: textX, distance: Infinity }
+  for (const { x, width, sample } of glyphsOnGuide(geometry, placed, guide)) {
+    const [cos, sin] = [Math.cos(sample.angle), Math.sin(sample.angle)]
+    const [right, down] = [point.x - sample.x, point.y - sample.y]
+    const along = right * cos + down * sin
+    const within = Math.max(-width / 2, Math.min(width / 2, along))
+    const distance = Math.hypot(along - within, down * cos - right * sin - middle)
+    if (distance < nearest.distance) Object.assign(nearest, { x: textX + x + within, distance })
+  }
+  return nearest
 }
 
 /** How each character of the line is moved to stand on the path, its baseline on it. */

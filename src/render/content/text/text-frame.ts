@@ -1,4 +1,5 @@
-import { setTextFrameMeasure } from '../../../document/evaluation/evaluation-context.ts'
+import { setPathLettersTest, setTextFrameMeasure } from '../../../document/evaluation/evaluation-context.ts'
+import { evaluateLayerRenderState } from '../../../document/layers/layer-render-state.ts'
 import { evaluateLayerValues, shownTextStyle } from '../../../document/layers/layer-values.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
@@ -8,6 +9,8 @@ import { fontChanges } from '../fonts/font-registry.ts'
 import { keepFacesDuring } from '../fonts/instanced-faces.ts'
 import { lineReach } from './drawn-reach.ts'
 import { textLayoutInput } from './layout-input.ts'
+import { nearestOnGuide } from './path-placements.ts'
+import { stillTextGeometry } from './still-text.ts'
 import { MAX_LAYOUT, TextGeometry } from './text-geometry.ts'
 import { createStyledMeasurer } from './text-measuring.ts'
 import type { TextCanvas, TextLayoutInput } from './text-types.ts'
@@ -21,13 +24,43 @@ const sizes = new Map<string, Vec2>()
 let measuredWith = -1
 let canvas: TextCanvas | null = null
 
+interface MeasuredText {
+  comp: Composition
+  t: number
+  fonts: number
+  geometry: TextGeometry
+}
+
+const textsOnPaths = new WeakMap<Layer, MeasuredText>()
+
 /**
- * Lets the boxes of text layers enclose what is drawn, which documents can't measure themselves. Each thread calls this
- * once.
+ * Lets the boxes of text layers enclose what is drawn and finds letters on paths, which documents can't measure
+ * themselves. Each thread calls this once.
  */
 export function installTextFrames(): void {
   registerBuiltinFonts()
   setTextFrameMeasure(textFrameSize)
+  setPathLettersTest(isOnPathLetters)
+}
+
+function isOnPathLetters(comp: Composition, layer: Layer, t: number, point: Vec2): boolean | null {
+  if (!layer.effects.some(({ effectId, enabled }) => enabled && effectId === 'text-path')) return null
+  const geometry = measuredText(comp, layer, t)
+  if (!geometry?.guide) return null
+  const { distance } = keepFacesDuring(() => nearestOnGuide(geometry, geometry.lineAt(0), geometry.guide!, point))
+  return distance <= geometry.layout.heights[0]! / 2
+}
+
+function measuredText(comp: Composition, layer: Layer, t: number): TextGeometry | null {
+  const fonts = fontChanges().all
+  const known = textsOnPaths.get(layer)
+  if (known?.comp === comp && known.t === t && known.fonts === fonts) return known.geometry
+  canvas ??= new OffscreenCanvas(1, 1).getContext('2d')
+  if (!canvas) return null
+  const state = evaluateLayerRenderState(comp, layer, t)
+  const geometry = keepFacesDuring(() => stillTextGeometry(canvas!, comp, state, t))
+  textsOnPaths.set(layer, { comp, t, fonts, geometry })
+  return geometry
 }
 
 function textFrameSize(comp: Composition, layer: Layer, t: number): Vec2 | null {

@@ -12,7 +12,7 @@ interface Meeting {
   readonly neutral: string
   /**
    * How much of what lies below is gone under an opaque layer of the colour c, from 0 to 1. Without it nothing is, and
-   * the smooth edge lies below the other one: above, it would lose light beyond white.
+   * the smooth edge lies below the other one: above, it would lose what goes beyond white or black.
    */
   readonly hidden?: string
 }
@@ -21,6 +21,10 @@ interface Meeting {
 const MEETINGS: { readonly [mode in BlendMode]?: Meeting } = {
   add: { neutral: '0.0' },
   subtract: { neutral: '0.0' },
+  'color-dodge': { neutral: '0.0' },
+  'color-burn': { neutral: '1.0' },
+  'linear-burn': { neutral: '1.0' },
+  'linear-light': { neutral: '0.5' },
   screen: { neutral: '0.0', hidden: 'c.rgb' },
   multiply: { neutral: '1.0', hidden: '1.0 - c.rgb' },
   overlay: { neutral: '0.5', hidden: 'abs(2.0 * c.rgb - 1.0)' },

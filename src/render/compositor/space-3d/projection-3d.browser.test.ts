@@ -230,16 +230,19 @@ describe('layers that cut through each other', () => {
     }
   })
 
-  it.each(['add', 'screen', 'multiply', 'hard-light'] as const)('nor when they mix with %s', async (blendMode) => {
-    const low = { at: { x: 8.3, y: 2 }, size: { x: 20, y: 6 }, color: blue }
-    const turned = inSpace(box(size, low), { yRotation: 60 })
-    const whole = { size: { x: 36, y: 36 } }
-    const ground = box(size, { ...whole, color: { r: 0.3, g: 0.3, b: 0.3, a: 1 } })
-    for (const opacity of [50, 100]) {
-      const cut = inSpace(box(size, { ...whole, color: { r: 0.9, g: 0.5, b: 0.1, a: 1 }, opacity, blendMode }), {})
-      const image = await renderScene(scene(36, 36, [cut, turned, ground]))
-      const colors = Array.from({ length: 36 }, (_unused, x) => bytesAt(image, x, 28))
-      for (const color of colors) expect(color).toEqual(colors[0]!.map((value) => expect.closeTo(value, -0.5)))
-    }
-  })
+  it.each(['add', 'color-dodge', 'screen', 'color-burn', 'linear-burn', 'multiply', 'hard-light'] as const)(
+    'nor when they mix with %s',
+    async (blendMode) => {
+      const low = { at: { x: 8.3, y: 2 }, size: { x: 20, y: 6 }, color: blue }
+      const turned = inSpace(box(size, low), { yRotation: 60 })
+      const whole = { size: { x: 36, y: 36 } }
+      const ground = box(size, { ...whole, color: { r: 0.3, g: 0.3, b: 0.3, a: 1 } })
+      for (const opacity of [50, 100]) {
+        const cut = inSpace(box(size, { ...whole, color: { r: 0.9, g: 0.5, b: 0.1, a: 1 }, opacity, blendMode }), {})
+        const image = await renderScene(scene(36, 36, [cut, turned, ground]))
+        const colors = Array.from({ length: 36 }, (_unused, x) => bytesAt(image, x, 28))
+        for (const color of colors) expect(color).toEqual(colors[0]!.map((value) => expect.closeTo(value, -0.5)))
+      }
+    },
+  )
 })

@@ -28,11 +28,17 @@ it.each(['low', 'medium', 'high'] as const)('stays at its window among equal one
 const softStep = (distance: number) => Math.min(1, Math.max(0, distance + 0.5))
 
 /** A camera's picture of a shape that turns around a moving point, and grows, before a mottled wall. */
-function turningShape(shape: (x: number, y: number) => number, frame: number, random: () => number, grain = 6) {
+function turningShape(
+  shape: (x: number, y: number) => number,
+  frame: number,
+  random: () => number,
+  grain = 6,
+  turn = frame / 120,
+) {
   const [width, height] = [160, 160]
   const point = { x: 60.3 + 0.7 * frame, y: 90.6 - 0.4 * frame }
   const size = 1 + frame / 200
-  const [cos, sin] = [Math.cos(frame / 120) / size, Math.sin(frame / 120) / size]
+  const [cos, sin] = [Math.cos(turn) / size, Math.sin(turn) / size]
   const data = new Float64Array(width * height).map((_, at) => {
     const [column, row] = [at % width, Math.floor(at / width)]
     const [x, y] = [column + 0.5 - point.x, row + 0.5 - point.y]
@@ -51,7 +57,7 @@ it.each(['medium', 'high'] as const)('stays on the corner of a screen that turns
   const first = turningShape(screenCorner, 0, random)
   const follower = new PointFollower({ trackSize: 40, confidence: 0.55, quality }, first.patch, first.point)
   const errors = Array.from({ length: 60 }, (_, index) => {
-    const { patch, point } = turningShape(screenCorner, index + 1, random)
+    const { patch, point } = turningShape(screenCorner, index + 1, random, 6, (index + 1) / 60)
     return vectorDistance(follower.follow(patch), point)
   })
   expect(Math.max(...errors)).toBeLessThan(0.7)

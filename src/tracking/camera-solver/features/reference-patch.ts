@@ -9,13 +9,8 @@ const UNKNOWNS = 6
 /** Where in the lower triangle the products of the shifts stand, and those of each of the other four with itself. */
 const SHIFTING = [5, 17, 20]
 const STRETCHING = [0, 2, 9, 14]
-/** The unknowns that stretch the patch, with what they are while it has its own shape. */
-const OWN_SHAPE = [
-  [0, 1],
-  [1, 0],
-  [3, 0],
-  [4, 1],
-] as const
+/** The unknowns that turn and stretch the patch. */
+const STRETCHES = [0, 1, 3, 4]
 /** Pixels: a step this small ends the search. */
 const EPSILON = 0.01
 const MIN_CORRELATION = 0.85
@@ -156,7 +151,7 @@ export class ReferencePatch {
         correlation += target[at]! * template[at]!
         for (let k = 0; k < UNKNOWNS; k++) step[k]! += slopes[at * UNKNOWNS + k]! * difference
       }
-      for (const [k, own] of OWN_SHAPE) step[k]! += this.#pull * (this.#warp[k]! - own)
+      if (this.#pull > 0) this.#drawBack()
       system.values.set(this.#products)
       system.rightSide.set(step)
       if (!system.choleskySolve()) return false
@@ -164,6 +159,18 @@ export class ReferencePatch {
       if (system.rightSide[2]! ** 2 + system.rightSide[5]! ** 2 < EPSILON ** 2) return correlation >= MIN_CORRELATION
     }
     return false
+  }
+
+  /** Towards the patch's own shape, turned as it is now. */
+  #drawBack(): void {
+    const [a, b, c, d] = STRETCHES.map((k) => this.#warp[k]!) as [number, number, number, number]
+    const length = Math.hypot(a + d, c - b) || 1
+    const cos = (a + d) / length
+    const sin = (c - b) / length
+    step[0]! += this.#pull * (cos * a + sin * c - 1)
+    step[1]! += this.#pull * (cos * b + sin * d)
+    step[3]! += this.#pull * (cos * c - sin * a)
+    step[4]! += this.#pull * (cos * d - sin * b - 1)
   }
 
   #sampleWarped(image: LumaImage): boolean {

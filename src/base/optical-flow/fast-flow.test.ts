@@ -44,6 +44,14 @@ describe('frames between two frames', () => {
     expect(() => renderFastFlowFrame(pair, 2)).toThrow('Invalid Fast Optical Flow timestep')
   })
 
+  it.each([0.75, 1.1])('follow things also where a film flickers, to %f of its light', (light) => {
+    const left = pattern(0).map((value) => value * 0.9)
+    const right = pattern(8, 4).map((value) => value * 0.9 * light)
+    const { forward } = prepareFastFlowPair(left, right, width, height)
+    const lost = forward.vx.filter((vx, cell) => Math.hypot(vx - 8, forward.vy[cell]! - 4) > 1.5)
+    expect(lost).toHaveLength(0)
+  })
+
   it('are the frames themselves when nothing moves, with and without blur', () => {
     const still = pattern(0)
     const pair = prepareFastFlowPair(still, still, width, height)

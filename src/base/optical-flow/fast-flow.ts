@@ -1,7 +1,7 @@
 import { matchPyramids, measureReliability } from './block-matching.ts'
 import { sampleFlowGrid, type FlowGrid, type FlowSample } from './flow-grid.ts'
 import { FIELD_STEP, interpolationFields, type InterpolationFields, type FlowMotion } from './interpolation-fields.ts'
-import { buildPyramid, halveImage, lumaImage, type LumaImage } from './luma-image.ts'
+import { buildPyramid, halveImage, inSameLight, lumaImage, type LumaImage } from './luma-image.ts'
 
 /** The longest side at which motion is analysed. */
 const FAST_FLOW_MAX_SIDE = 320
@@ -37,9 +37,10 @@ function estimateMotion(left: LumaImage, right: LumaImage, maxSide: number): Flo
     left = halveImage(left)
     right = halveImage(right)
   }
-  const pyramids = [buildPyramid(left), buildPyramid(right)] as const
-  const forward = matchPyramids(pyramids[0], pyramids[1])
-  const backward = matchPyramids(pyramids[1], pyramids[0])
+  const before = buildPyramid(left)
+  const after = inSameLight(before, buildPyramid(right))
+  const forward = matchPyramids(before, after)
+  const backward = matchPyramids(after, before)
   measureReliability(forward, backward)
   measureReliability(backward, forward)
   return { motionWidth: left.width, motionHeight: left.height, forward, backward }

@@ -25,6 +25,24 @@ it.each(['low', 'medium', 'high'] as const)('stays at its window among equal one
   expect(Math.max(...errors)).toBeLessThan(1.5)
 })
 
+it.each(['medium', 'high'] as const)('stays on its cell of a checkered logo, at quality %s', (quality) => {
+  const placeAt = (frame: number) => ({ x: 60 + 1.6 * frame, y: 60 + 1.9 * frame })
+  const logo = (frame: number): GrayPatch => {
+    const data = new Float64Array(160 * 160).map((_, at) => {
+      const { x, y } = placeAt(frame)
+      const [u, v] = [(at % 160) + 0.5 - x, Math.floor(at / 160) + 0.5 - y]
+      const isWhite = (Math.floor(u / 5) + Math.floor(v / 5)) % 2 === 0
+      return Math.abs(u) < 25 && Math.abs(v) < 15 ? (isWhite ? 250 : 90) : 170
+    })
+    return { x: 0, y: 0, width: 160, height: 160, data }
+  }
+  const follower = new PointFollower({ trackSize: 40, confidence: 0.55, quality }, logo(0), placeAt(0))
+  const errors = Array.from({ length: 30 }, (_, index) =>
+    vectorDistance(follower.follow(logo(index + 1)), placeAt(index + 1)),
+  )
+  expect(Math.max(...errors)).toBeLessThan(1)
+})
+
 const softStep = (distance: number) => Math.min(1, Math.max(0, distance + 0.5))
 
 /** A camera's picture of a shape that turns around a moving point, and grows, before a mottled wall. */

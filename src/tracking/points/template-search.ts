@@ -1,3 +1,4 @@
+import { clamp } from '../../base/clamp.ts'
 import type { Vec2 } from '../../document/records/value-types.ts'
 import { parabolicPeakOffset, summedAreaTable, type GrayPatch } from './gray-patch.ts'
 
@@ -7,6 +8,8 @@ const FLAT = 1e-3
 /** Pixels within which a feature is where it was heading, and what score such a place may lack to the best one. */
 const ON_COURSE = 8
 const SCORE_LEEWAY = 0.05
+/** Pixels around its heading within which each place is tried: a fine pattern matches only within a pixel. */
+const CLOSE = 4
 
 /** Brings a square to mean 0 and length 1, in place; a flat one becomes all 0. */
 export function normalizeSquare(square: Float64Array): Float64Array {
@@ -73,7 +76,13 @@ export class TemplateSearch {
       }
     }
     best = this.bestNear(best, step)
-    if (onCourse.score > -2) onCourse = this.bestNear(onCourse, step)
+    if (heading && onCourse.score > -2) {
+      onCourse = this.bestNear(onCourse, step)
+      const x = clamp(Math.round(heading.x), 0, this.#lastX)
+      const y = clamp(Math.round(heading.y), 0, this.#lastY)
+      const close = this.bestNear({ x, y }, CLOSE)
+      if (close.score > onCourse.score) onCourse = close
+    }
     return onCourse.score >= best.score - SCORE_LEEWAY ? onCourse : best
   }
 

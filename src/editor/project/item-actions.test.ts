@@ -4,7 +4,7 @@ import { StatusMessageStore } from '../services/feedback/status-message.ts'
 import { editorStore } from '../state/editor-store.ts'
 import { getSelectionScope, setSelectionScope } from '../state/selection-scope.ts'
 import { actions, layerNames, openTestComp, testLayer } from '../state/testing/test-store.ts'
-import { deleteProjectItems, openComposition } from './item-actions.ts'
+import { deleteProjectItems, duplicateCompositions, openComposition, selectedItems } from './item-actions.ts'
 import { buildProjectItemList } from './project-items.ts'
 
 it('says how many layers went with a deleted composition that others use', () => {
@@ -36,4 +36,14 @@ it('leaves the keys to what it adds or opens, so that Delete takes that back ins
   expect(scopeAfter(() => openComposition('timer'))).toBe('layers')
   // A composition can't show itself: nothing was added.
   expect(scopeAfter(() => actions.addCompAsLayer('timer'))).toBe('files')
+})
+
+it('selects the copies of compositions, so that the next key names or deletes them instead of the originals', () => {
+  openTestComp([])
+  actions.addComposition({ ...createComposition({ name: 'Film' }), id: 'film' })
+  setSelectionScope('files')
+  const films = buildProjectItemList(editorStore.getState().project, () => true).filter(({ id }) => id === 'film')
+  expect(duplicateCompositions(films)).toBe(true)
+  expect(selectedItems().map(({ name }) => name)).toEqual(['Film 2'])
+  expect(getSelectionScope()).toBe('files')
 })

@@ -49,11 +49,13 @@ export function openComposition(compId: string): void {
   setSelectionScope('layers')
 }
 
-/** Answers whether there was any. */
+/** The next key means the copies, so that they can be named or deleted. Answers whether there was any composition. */
 export function duplicateCompositions(items: readonly ProjectItem[]): boolean {
   const comps = items.filter(({ kind }) => kind === 'comp')
-  runInUndoBatch(() => comps.forEach(({ id }) => editorStore.getState().duplicateComp(id)))
-  return comps.length > 0
+  if (comps.length === 0) return false
+  selectItems(runInUndoBatch(() => comps.map(({ id }) => editorStore.getState().duplicateComp(id))))
+  setSelectionScope('files')
+  return true
 }
 
 export function renameItem({ id, kind }: ProjectItem, name: string): void {

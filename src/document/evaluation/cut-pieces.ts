@@ -4,6 +4,7 @@ import { findLayer } from '../records/layer-lookup.ts'
 import type { Layer } from '../records/layer-types.ts'
 import { videoTrackers } from '../records/property-paths.ts'
 import { mediumOf } from '../records/value-predicates.ts'
+import { timeOfSteps } from './open-shutter.ts'
 
 /** Whether both were one layer before a cut. */
 function isCutFrom(other: Layer, layer: Layer): boolean {
@@ -34,10 +35,14 @@ export function activePiecesOf(layer: Layer, layers: readonly Layer[], t: number
   return pieces.filter((other) => isLayerActiveAt(other, t) && (other === layer || isPieceOf(other, layer)))
 }
 
-/** What those who follow a layer find at a time: they go on with the pieces that were cut from it. */
+/**
+ * What those who follow a layer find at a time: they go on with the pieces that were cut from it. While the shutter is
+ * open they stay with the piece that the frame shows, or they would be seen at the places of both.
+ */
 export function activePieceOf(layer: Layer, layers: readonly Layer[], t: number): Layer {
-  if (layer.cutGroup === undefined || isLayerActiveAt(layer, t)) return layer
-  return layers.find((other) => isLayerActiveAt(other, t) && isPieceOf(other, layer)) ?? layer
+  const frameTime = timeOfSteps(t)
+  if (layer.cutGroup === undefined || isLayerActiveAt(layer, frameTime)) return layer
+  return layers.find((other) => isLayerActiveAt(other, frameTime) && isPieceOf(other, layer)) ?? layer
 }
 
 /**
@@ -46,14 +51,15 @@ export function activePieceOf(layer: Layer, layers: readonly Layer[], t: number)
  */
 export function namedPieceOf(comp: Composition, layer: Layer, layerId: string | null | undefined, t: number) {
   const named = findLayer(comp, layerId)
-  if (!named?.cutGroup || isCutFrom(layer, named) || isLayerActiveAt(named, t)) return named
-  return comp.layers.find((other) => isCutFrom(other, named) && isLayerActiveAt(other, t)) ?? named
+  const frameTime = timeOfSteps(t)
+  if (!named?.cutGroup || isCutFrom(layer, named) || isLayerActiveAt(named, frameTime)) return named
+  return comp.layers.find((other) => isCutFrom(other, named) && isLayerActiveAt(other, frameTime)) ?? named
 }
 
 /** The same; null when it isn't there. */
 export function activeLayerOf(comp: Composition, layer: Layer, layerId: string | null | undefined, t: number) {
   const piece = namedPieceOf(comp, layer, layerId, t)
-  return piece && isLayerActiveAt(piece, t) ? piece : null
+  return piece && isLayerActiveAt(piece, timeOfSteps(t)) ? piece : null
 }
 
 /**

@@ -153,6 +153,10 @@ describe('with motion blur, a view that comes at once', () => {
     const formula = { id: 'formula', type: 'formula', expression: `time < ${jumpAt} ? ${places}` }
     return { ...staticProperty<Vector>({ x: 4, y: 2, z: 0 }), modifiers: [formula] } as AnimatedProperty<Vector>
   }
+  const film = (id: string, inPoint: number, outPoint: number, place: AnimatedProperty<Vector>) => ({
+    ...transformed(centered('video', size), { position: place }),
+    ...{ id, inPoint, outPoint, visible: false, cutGroup: 'film' },
+  })
   const otherPlace = { ...rig(staticProperty<Vector>({ x: 9, y: 2, z: -9 })), name: 'rig', threeD: true }
 
   it.each<[string, { layers: Layer[]; group?: Composition }]>([
@@ -163,6 +167,16 @@ describe('with motion blur, a view that comes at once', () => {
     [
       'a cut of the camera',
       { layers: [camera({ position: jump({ x: 4, y: 2, z: -20 }, { x: 9, y: 2, z: -9 }) }), card()] },
+    ],
+    [
+      'a cut to another framing of the film that is followed',
+      {
+        layers: [
+          still({ parentId: 'start', parentStabilized: true }),
+          film('start', 0, jumpAt, staticProperty({ x: 0, y: 0 })),
+          film('rest', jumpAt, 9, staticProperty({ x: 5, y: 0 })),
+        ],
+      },
     ],
     ['a cut of what carries the camera', { layers: [camera({}, { parentId: 'rig' }), card(), rig(ahead)] }],
     [

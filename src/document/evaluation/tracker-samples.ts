@@ -119,18 +119,31 @@ interface TrackerPair {
 
 /**
  * While only one of both is lost, the line between them goes on evenly and leads to it from the other: two places that
- * go on by themselves would turn the picture with every shake of the camera.
+ * go on by themselves would turn the picture with every shake of the camera. While both are lost, the pair goes on
+ * evenly from where it was last to where it is next.
  */
 export function trackerPairAt(first: Tracker, second: Tracker, frame: number): TrackerPair {
   const before = Math.floor(frame)
   const pair = trackerPairInFrame(first, second, before)
-  if (frame === before) return pair
-  const next = trackerPairInFrame(first, second, before + 1)
-  const fraction = frame - before
-  return { point: pointBetween(pair.point, next.point, fraction), line: pointBetween(pair.line, next.line, fraction) }
+  return frame === before ? pair : pairBetween(pair, trackerPairInFrame(first, second, before + 1), frame - before)
 }
 
 function trackerPairInFrame(first: Tracker, second: Tracker, frame: number): TrackerPair {
+  const frames = [first, second].flatMap((tracker) => {
+    const found = okTrackedFrames(tracker)
+    const index = lastIndexAtOrBefore(found, frame)
+    return found.slice(index, index + 2)
+  })
+  const earlier = frames.filter((found) => found <= frame)
+  const later = frames.filter((found) => found >= frame)
+  const from = earlier.length > 0 ? Math.max(...earlier) : Math.min(...later)
+  const to = later.length > 0 ? Math.min(...later) : from
+  const pair = foundPair(first, second, from)
+  return from === to ? pair : pairBetween(pair, foundPair(first, second, to), (frame - from) / (to - from))
+}
+
+/** In a frame in which one of them was found. */
+function foundPair(first: Tracker, second: Tracker, frame: number): TrackerPair {
   const point = interpolatedTrackerPosition(first, frame)
   const end = interpolatedTrackerPosition(second, frame)
   const isFirstFound = first.samples[frame]?.ok === true
@@ -138,6 +151,10 @@ function trackerPairInFrame(first: Tracker, second: Tracker, frame: number): Tra
   const line = isFirstFound === isSecondFound ? null : lineThroughLostFrame(first, second, frame)
   if (!line) return { point, line: differenceOf(end, point) }
   return { point: isFirstFound ? point : differenceOf(end, line), line }
+}
+
+function pairBetween(a: TrackerPair, b: TrackerPair, fraction: number): TrackerPair {
+  return { point: pointBetween(a.point, b.point, fraction), line: pointBetween(a.line, b.line, fraction) }
 }
 
 /** Between the nearest frames in which both were found; null when there are none. */

@@ -172,6 +172,19 @@ describe('stabilisation', () => {
     }
   })
 
+  it('goes on evenly while a hand covers both trackers one after the other, and stays when both have left', () => {
+    const seenIn = (id: string, x: number, frames: readonly number[]) =>
+      tracker(
+        id,
+        [0, 4, 9, 13, 16, 18, 19].map((y, frame) => ({ x, y: 50 + y, ok: frames.includes(frame) })),
+      )
+    const trackers = [seenIn('a', 60, [0, 4]), seenIn('b', 160, [0, 1, 5])]
+    const layer = trackedVideo(trackers, { type: 'position-rotation-scale' })
+    const shifts = [0, 1, 2, 3, 4, 5, 6].map((frame) => stabilizationMotionAt(layer, frame / FPS, {})!)
+    expect(shifts.map((matrix) => Math.round(matrix[5]))).toEqual([0, -4, -8, -12, -16, -18, -18])
+    for (const matrix of shifts) expect(matrix[1]).toBeCloseTo(0, 9)
+  })
+
   it('zooms just far enough to hide the moving edges', () => {
     expect(stabilizationFit(trackedVideo(moving))).toEqual({ scale: 1, center: { x: 0, y: 0 } })
     // Moved by 20 of 200 and 10 of 100 px: nine tenths of the picture remain, around (-10, -5).

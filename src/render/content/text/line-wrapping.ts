@@ -1,7 +1,7 @@
 import type { StyleRun, VerticalAlign } from '../../../document/records/layer-types.ts'
 import { caretBoundaryAfter, caretBoundaryBefore } from './carets.ts'
 import { TextStyles } from './character-styles.ts'
-import { lastWordBreak } from './word-breaks.ts'
+import { lastWordBreak, type WordBreak } from './word-breaks.ts'
 import type { TextBaseStyle, TextLayout, TextLine, TextMeasure } from './text-types.ts'
 
 /** Characters measured at first when a word may be far longer than its line. */
@@ -10,8 +10,10 @@ const FIRST_PROBE = 128
 const HYPHENATED =
   /(?![\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}\p{sc=Hangul}\p{sc=Thai}\p{sc=Lao}\p{sc=Khmer}\p{sc=Myanmar}\p{sc=Tibetan}\p{sc=Arabic}])[\p{L}\p{Nd}]\p{M}*$/u
 
-/** A price, a time or another short number: what is left of it on a line would be read as another one. */
-const FIGURE = /^[\p{S}\p{Pd}]?\d[\d.,:'’]{0,11}[\p{S}\p{Pd}%]?$/u
+/** With the signs around them, as those of prices, times and years. */
+const NUMBERS = /[\p{Sc}\p{Sm}\p{Ps}\p{Pi}\p{Pd}#]*\d[\d.,:'’]*[\p{Sc}\p{Sm}\p{P}°]*/gu
+/** What is left of a shorter one on a line would be read as another number. */
+const LONGEST_WHOLE_NUMBER = 14
 
 /**
  * Breaks the content into lines. The blanks at a break belong to neither line. A word that is wider than a line is
@@ -58,8 +60,8 @@ function* wrapParagraph(measure: TextMeasure, text: string, start: number, maxWi
       const plain = headWith('')
       if (plain === rest.length) break
       const hyphenFits = (end: number) => measure(`${rest.slice(0, end)}-`, start + from) <= maxWidth
-      const place = lastWordBreak(rest, plain, hyphenFits)
-      if (!place && FIGURE.test(rest)) break
+      const place = lastWordBreak(rest, plain, hyphenFits) ?? breakBesideNumber(text, from, from + plain, hyphenFits)
+      if (place?.end === rest.length) break
       const hyphen = place?.hyphen ?? HYPHENATED.test(rest.slice(0, plain))
       const head = place?.end ?? (hyphen ? headWith('-') : plain)
       yield { ...lineOf(from, from + head), hyphen }
@@ -67,6 +69,25 @@ function* wrapParagraph(measure: TextMeasure, text: string, start: number, maxWi
     }
   }
   yield lineOf(from, to)
+}
+
+/** Before the short number that a cut would part, or after it where it begins the line; null when there is none. */
+function breakBesideNumber(
+  text: string,
+  from: number,
+  cut: number,
+  hyphenFits: (end: number) => boolean,
+): WordBreak | null {
+  const seenFrom = Math.max(0, cut - LONGEST_WHOLE_NUMBER)
+  for (const { 0: number, index } of text.slice(seenFrom, cut + LONGEST_WHOLE_NUMBER).matchAll(NUMBERS)) {
+    const start = seenFrom + index - from
+    const end = start + number.length
+    if (end < cut - from) continue
+    if (start < 0 || start >= cut - from || number.length > LONGEST_WHOLE_NUMBER) return null
+    if (start === 0 || end === cut - from) return { end, hyphen: false }
+    return { end: start, hyphen: HYPHENATED.test(text.slice(from, from + start)) && hyphenFits(start) }
+  }
+  return null
 }
 
 /** The longest head of a word that fits, whole characters and at least one. */

@@ -16,7 +16,7 @@ const NEVER_LAST = /[\p{Ps}\p{Pi}]$/u
 
 const LONGEST_WORD = 32
 
-interface WordBreak {
+export interface WordBreak {
   end: number
   /** One is to be drawn there. */
   hyphen: boolean

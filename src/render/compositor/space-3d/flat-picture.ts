@@ -20,10 +20,11 @@ import { outlineRasterScale, snapRasterScale } from '../../content/raster/raster
 import { isPaintedShape } from '../../content/raster/shape-values.ts'
 import type { RenderTarget } from '../../gpu/gpu-types.ts'
 import { bufferMatrix, scaledMatrix, scaledSize } from '../engine/buffer-space.ts'
-import { type DrawScope, type EngineContext, within } from '../engine/engine-context.ts'
+import { type DrawScope, type EngineContext, within, withTargets } from '../engine/engine-context.ts'
 import { drawPlainLayer } from '../engine/layer-routes.ts'
 import { lengthScale } from '../engine/layer-space.ts'
 import { isStaticContent } from '../engine/static-content.ts'
+import { drawTextSelection } from '../engine/text-selection-overlay.ts'
 import { paintedBounds } from '../layer-effects/content-rect.ts'
 import { colorsEverything, shownThroughEffects } from '../layer-effects/effect-reach.ts'
 import { neededArea } from '../layer-effects/needed-area.ts'
@@ -75,12 +76,22 @@ export function* drawFlat(
 ): Steps<FlatPicture | null> {
   const flat = flatScope(engine, job, views)
   if (!flat) return null
-  const drawn = yield* within(engine, flat, () => engine.parts.stills.drawFlat(job, () => drawPlainLayer(engine, job)))
+  const drawn = yield* within(engine, flat, () =>
+    engine.parts.stills.drawFlat(job, () => drawWithSelection(engine, job)),
+  )
   if (!drawn) return null
   const { target, corner, isPremultiplied } = drawn
   const isEndless = job.state.effects.some(colorsEverything)
   const matrix = multiplyAffine2D([1, 0, 0, 1, -corner.x, -corner.y], bufferMatrix(flat, job.state.matrix))
   return { target, isPremultiplied, matrix, isEndless, isOutline: isStillOutline(job) }
+}
+
+/** What is selected in a text lies in its plane. */
+function drawWithSelection(engine: EngineContext, job: LayerJob): Steps<RenderTarget | null> {
+  return withTargets(engine, function* (own) {
+    const picture = own.take(yield* drawPlainLayer(engine, job))
+    return picture && own.replace(picture, yield* drawTextSelection(engine, picture, job))
+  })
 }
 
 function flatScope(engine: EngineContext, job: LayerJob, views: readonly LayerView[]): DrawScope | null {

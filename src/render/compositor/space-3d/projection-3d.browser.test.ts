@@ -13,6 +13,8 @@ import {
   ramp,
   renderScene,
   scene,
+  sharedEngine,
+  textLayer,
   transformed,
 } from '../../testing/scene-bench.ts'
 
@@ -36,6 +38,26 @@ function alphas(image: Picture, y = 18): number[] {
 function extent(row: number[]): [number, number] {
   return [row.findIndex((alpha) => alpha > 127), row.findLastIndex((alpha) => alpha > 127)]
 }
+
+it('the selection of a text lies in its plane, also when the text has effects', async () => {
+  const engine = sharedEngine(passBench().gl)
+  const selected = async (effects: EffectInstance[]) => {
+    const title = inSpace({ ...textLayer(size, 'HHH', 12), effects }, { yRotation: 50 })
+    engine.getTextSelection = null
+    const plain = alphas(await renderScene(scene(36, 36, [title])), 13)
+    engine.getTextSelection = () => ({ start: 0, end: 3 })
+    const marked = alphas(await renderScene(scene(36, 36, [title])), 13)
+    return extent(marked.map((alpha, x) => 4 * (alpha - plain[x]!)))
+  }
+  try {
+    expect([await selected([]), await selected([effect('gaussian-blur', { radius: 1 })])]).toEqual([
+      [10, 30],
+      [10, 30],
+    ])
+  } finally {
+    engine.getTextSelection = null
+  }
+})
 
 it('layers in space are seen smaller the further away they are, at every size of the picture', async () => {
   const flat = alphas(await renderScene(scene(36, 36, [square(12, { z: 0 })])))

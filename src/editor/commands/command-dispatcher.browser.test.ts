@@ -5,7 +5,7 @@ import { createMemorySettings, replaceSettingsStorage } from '../../base/setting
 import { mouse } from '../kit/testing/browser-input.ts'
 import { editorStore } from '../state/editor-store.ts'
 import { enterModalWindow } from '../state/modal-gate.ts'
-import { setSelectionScope, type SelectionScope } from '../state/selection-scope.ts'
+import { registerScopeHandler, setSelectionScope, type SelectionScope } from '../state/selection-scope.ts'
 import { actions, activeComp, layerNamed, layerNames, openTestComp, testLayer } from '../state/testing/test-store.ts'
 import { findGroupWithPanel } from '../state/dock/dock-layout.ts'
 import type { DockPanelId } from '../state/dock/dock-panels.ts'
@@ -129,6 +129,17 @@ describe('keys', () => {
       expect([layerNames().length, layerNamed('A').effects]).toEqual([3, []])
     },
   )
+
+  it('rename the mask whose points are selected', () => {
+    DockStore.activate(findGroupWithPanel(DockStore.get().layout, 'layer')!.id, 'layer')
+    const remove = registerScopeHandler('points', { hasSelection: () => true, clearSelection: () => {} })
+    actions.selectLayers(['A'])
+    actions.addEffect('A', 'mask', {})
+    setSelectionScope('points')
+    press('F2')
+    remove()
+    expect(state().renameRequestEffectId).toBe(layerNamed('A').effects[0]!.id)
+  })
 
   it('rename a new effect only while its name is in front, and otherwise the layer, instead of running as shortcuts', () => {
     actions.selectLayers(['A'])

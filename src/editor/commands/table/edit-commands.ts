@@ -16,7 +16,7 @@ import { isPanelActive } from '../../state/dock/viewport-visibility.ts'
 import { getEditorClipboard } from '../../state/editor-clipboard.ts'
 import type { EditorState } from '../../state/editor-store.ts'
 import { isPinnedGroupId } from '../../state/properties/pinned-groups.ts'
-import { getEditedScope, type SelectionScope } from '../../state/selection-scope.ts'
+import { getEditedScope, getPathScope, type SelectionScope } from '../../state/selection-scope.ts'
 import { runInUndoBatch } from '../../state/undo-history.ts'
 import { activeComp, effectOwner, keyframeTargets, unlockedSelectedIds } from '../command-targets.ts'
 import { pasteLayers } from '../paste-layers.ts'
@@ -75,9 +75,13 @@ export function usesEnter(target: EventTarget | null): boolean {
   return target instanceof Element && target.closest(OWNERS_OF_ENTER) !== null
 }
 
-/** What is renamed: an effect only while the panel with its name is in front, else the layer. */
+/**
+ * What is renamed: an effect only while the panel with its name is in front, else the layer. The points of a mask belong
+ * to it, as after drawing it with the pen.
+ */
 function renamedScope(): SelectionScope {
-  const scope = getEditedScope()
+  const edited = getEditedScope()
+  const scope = edited === 'points' ? getPathScope() : edited
   return scope === 'effects' && !isPanelActive(DockStore.get().layout, 'layer') ? 'layers' : scope
 }
 

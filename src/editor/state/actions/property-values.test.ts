@@ -138,6 +138,19 @@ it('styles keyed text for the key that is seen, with a key of its own at the tim
   expect(layerNamed('t').props).not.toHaveProperty('text.styleStates')
 })
 
+it('gives a keyed text no key where its box is resized, which would keep the old words from there on', () => {
+  actions.updateLayer('t', ({ props }) => {
+    if (props.type === 'text') props.text.boxSize = staticProperty({ x: 100, y: 50 })
+  })
+  actions.toggleStopwatch('t', 'props.text.content', 0)
+  actions.setPropertyValue('t', 'props.text.boxSize', { x: 200, y: 50 }, 2)
+  actions.setPropertyValue('t', 'props.text.content', 'New date', 0)
+  const { props } = layerNamed('t')
+  const text = props.type === 'text' ? props.text : null!
+  expect(text.boxSize).toEqual(staticProperty({ x: 200, y: 50 }))
+  expect(text.content.keyframes.map(({ time, value }) => [time, value])).toEqual([[0, 'New date']])
+})
+
 it('starts and stops animating at the value of the time', () => {
   actions.toggleStopwatch('a', 'transform.opacity', 1.5)
   expect(propertyOf('transform.opacity')).toEqual(staticProperty(15))

@@ -83,10 +83,11 @@ const contentAt = ({ content }: TextProps, time: number) => interpolateKeyframes
 
 /**
  * Text that is keyed has a style for each of its keys; an edit starts from the one that is seen at the time. Words that
- * have a style of their own keep it when the text around them changes.
+ * have a style of their own keep it when the text around them changes. The box is the same for all texts, and needs no key.
  */
 export function editTextStyle(layer: Layer, path: string, time: number, edit: () => void): void {
-  const text = layer.props.type === 'text' && path.startsWith('props.text.') ? layer.props.text : null
+  const isStyle = path.startsWith('props.text.') && path !== 'props.text.boxSize'
+  const text = isStyle && layer.props.type === 'text' ? layer.props.text : null
   if (!text) return edit()
   takeShownKeyframe(text.content, time)
   applyStyleSnapshot(text, time)

@@ -29,3 +29,23 @@ it('leaves the opposite corner of a text in space where it is', () => {
   expect(textOf(layerNamed('title')).boxSize!.value.x).toBeGreaterThan(450)
   expect(topLeftCorner()).toEqual({ x: expect.closeTo(x), y: expect.closeTo(y), z: expect.closeTo(z) })
 })
+
+it('leaves a title at rest where it came in, whose box is resized later', () => {
+  const layer = testLayer('text', 'title')
+  textOf(layer).boxSize = staticProperty({ x: 400, y: 300 })
+  layer.transform.position.keyframes = [
+    { id: 'k0', time: 0, value: { x: -300, y: 540 }, easing: 'linear' },
+    { id: 'k1', time: 1, value: { x: 960, y: 540 }, easing: 'linear' },
+  ]
+  openTestComp([layer])
+  const scene = { comp: activeComp(), project: editorStore.getState().project, time: 3 }
+  const drag = createBoxResize(scene as Parameters<typeof createBoxResize>[0], layerNamed('title'), { x: 1, y: 0 })!
+  for (const x of [1200, 1260])
+    drag.update({ point: { x, y: 540 }, shiftKey: false } as Parameters<typeof drag.update>[0])
+  expect(textOf(layerNamed('title')).boxSize!.value).toEqual({ x: 500, y: 300 })
+  const { keyframes } = layerNamed('title').transform.position
+  expect(keyframes.map(({ time, value }) => [time, value])).toEqual([
+    [0, { x: -250, y: 540 }],
+    [1, { x: 1010, y: 540 }],
+  ])
+})

@@ -5,7 +5,7 @@ import { layerWayConverter } from '../../../document/layers/layer-ways.ts'
 import { planarOverlayMapper } from '../../../document/layers/overlay-mapper.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { isLayer3D } from '../../../document/records/three-d-switch.ts'
-import type { Vec2 } from '../../../document/records/value-types.ts'
+import type { Vec2, Vector } from '../../../document/records/value-types.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { runInUndoBatch } from '../../state/undo-history.ts'
 import type { BoxDrag, DragScene } from '../drawing/box-drag.ts'
@@ -41,20 +41,35 @@ export function createBoxResize({ comp, project, time }: DragScene, layer: Layer
   if (!boxSize) return null
   const { matrix, plane = planarOverlayMapper(matrix) }: LayerBox = layerBox(comp, project, layer, time)
   const start = interpolateKeyframes(boxSize, time)
-  const keyed = interpolateKeyframes(transform.position, time)
-  const position = isLayer3D(layer) ? withZ(keyed, 0) : keyed
-  const toPosition = layerWayConverter(comp, layer, time)
+  const moverAt = (at: number, keyed: Vector) => {
+    const position = isLayer3D(layer) ? withZ(keyed, 0) : keyed
+    const toPosition = layerWayConverter(comp, layer, at)
+    return (center: Vec2) => matchVectorDimension(addVectors(position, toPosition(center)), position)
+  }
+  const movedNow = moverAt(time, interpolateKeyframes(transform.position, time))
+  // A box that has one size at all times moves at all of them: a key at the playhead alone would let the text drift.
+  const { keyframes } = transform.position
+  const movedKeys = boxSize.keyframes.length > 0 ? [] : keyframes.map((key) => moverAt(key.time, key.value))
+
+  function place(center: Vec2) {
+    const { setPropertyValue, updateLayer } = editorStore.getState()
+    if (movedKeys.length === 0) {
+      return setPropertyValue(layer.id, 'transform.position', movedNow(center), time, { interactive: true })
+    }
+    updateLayer(layer.id, (draft) => {
+      for (const [index, moved] of movedKeys.entries()) draft.transform.position.keyframes[index]!.value = moved(center)
+    })
+  }
+
   return {
     threshold: 0,
     update({ point, shiftKey }) {
       const pulled = plane.toLocal(point)
       if (!pulled) return {}
       const { size, center } = pullBox(start, handle, pulled, shiftKey)
-      const moved = matchVectorDimension(addVectors(position, toPosition(center)), position)
-      const { setPropertyValue } = editorStore.getState()
       runInUndoBatch(() => {
-        setPropertyValue(layer.id, 'props.text.boxSize', size, time, { interactive: true })
-        setPropertyValue(layer.id, 'transform.position', moved, time, { interactive: true })
+        editorStore.getState().setPropertyValue(layer.id, 'props.text.boxSize', size, time, { interactive: true })
+        place(center)
       })
       return {}
     },

@@ -46,7 +46,9 @@ function selectByClick({ id }: ProjectItem, { shiftKey, ctrlKey, metaKey }: Mous
   const anchor = ids.indexOf(selectedIds.at(-1) ?? '')
   if (!shiftKey || anchor < 0) return selectItems([id])
   const clicked = ids.indexOf(id)
-  selectItems([...selectedIds, ...ids.slice(Math.min(anchor, clicked), Math.max(anchor, clicked) + 1)])
+  const range = ids.slice(Math.min(anchor, clicked), Math.max(anchor, clicked) + 1)
+  // In one piece, also from the last to the first: dropped photos become layers in this order.
+  selectItems([...selectedIds.filter((other) => !range.includes(other)), ...range])
 }
 
 function open(item: ProjectItem, isExpanded: boolean) {

@@ -1,5 +1,6 @@
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from 'vitest'
 import { userEvent } from 'vitest/browser'
+import { startTask } from '../../base/task-list.ts'
 import type { Layer } from '../../document/records/layer-types.ts'
 import { createMemorySettings, replaceSettingsStorage } from '../../base/settings-storage.ts'
 import { mouse } from '../kit/testing/browser-input.ts'
@@ -266,6 +267,18 @@ describe('who has the keys', () => {
     expect([press('Mod+z', field), layerNames().length]).toEqual([true, 3])
     press('Mod+Shift+z', field)
     expect(layerNames()).toHaveLength(4)
+  })
+
+  it('is a task that needs the document as it is, also for undo', () => {
+    actions.selectLayers(['A'])
+    press('Mod+d')
+    const task = startTask('Auto Trace', 0, { blocking: true })
+    press('Delete')
+    press('Mod+z')
+    expect(layerNames()).toHaveLength(4)
+    task.done()
+    press('Mod+z')
+    expect(layerNames()).toHaveLength(3)
   })
 
   it('is a film that plays, but for markers, which are set as beats are heard', () => {

@@ -1,6 +1,7 @@
 import { followFocusOrigin, isFocusedByKey } from '../kit/focus-origin.ts'
 import { isKeyForOthers } from '../kit/key-events.ts'
 import { handleMacTextFieldShortcut } from '../kit/clipboard/text-field-keys.ts'
+import { isDocumentInWork } from '../services/interaction-lock.ts'
 import { editorStore } from '../state/editor-store.ts'
 import { isModalOpen } from '../state/modal-gate.ts'
 import { installScopeTracker } from '../state/selection-scope.ts'
@@ -47,7 +48,7 @@ function stayLast() {
 }
 
 function dispatchKey(event: KeyboardEvent) {
-  if (event.defaultPrevented || handleMacTextFieldShortcut(event) || isModalOpen()) return
+  if (event.defaultPrevented || handleMacTextFieldShortcut(event) || isModalOpen() || isDocumentInWork()) return
   if (matchesShortcut(event, 'view.fxConsole')) {
     event.preventDefault()
     invokeCommand('view.fxConsole')

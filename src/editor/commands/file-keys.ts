@@ -3,6 +3,7 @@ import { askForTyped } from '../kit/typed-values.ts'
 import { getActiveComp } from '../state/document-lookups.ts'
 import { editorStore } from '../state/editor-store.ts'
 import { isModalOpen } from '../state/modal-gate.ts'
+import { isDocumentInWork } from '../services/interaction-lock.ts'
 import { closeTitleBarPopup } from '../services/title-bar-popup-store.ts'
 import { exportCameraDataFile, openCameraDataPicker } from './camera-data.ts'
 import { invokeCommand, registerCommandHandler } from './command-handlers.ts'
@@ -41,7 +42,7 @@ function runSaveCommand(event: KeyboardEvent) {
 }
 
 function runOtherCommand(event: KeyboardEvent) {
-  if (!event.defaultPrevented && !isModalOpen()) runMatching(event, OTHER_COMMANDS)
+  if (!event.defaultPrevented && !isModalOpen() && !isDocumentInWork()) runMatching(event, OTHER_COMMANDS)
 }
 
 function openCompSettings() {

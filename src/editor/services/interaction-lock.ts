@@ -5,9 +5,12 @@ import { useStore } from '../kit/use-store.ts'
 
 const hasBlockingTask = ({ tasks }: ReturnType<typeof TaskList.get>) => tasks.some(({ blocking }) => blocking)
 
+/** Whether a task needs the document to stay as it is: neither panels nor keys change it. */
+export const isDocumentInWork = (): boolean => hasBlockingTask(TaskList.get())
+
 /** Whether panels take no input, as something plays or a task needs the document to stay as it is. */
 export function isInteractionLocked(): boolean {
-  return editorStore.getState().isPlaying || hasBlockingTask(TaskList.get())
+  return editorStore.getState().isPlaying || isDocumentInWork()
 }
 
 export function useInteractionLocked(): boolean {

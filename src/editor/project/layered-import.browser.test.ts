@@ -360,6 +360,17 @@ describe('a Photoshop document', () => {
     expect(hearts()).toMatchObject([{ width: 12 }, { width: 24 }])
   })
 
+  it('is not opened over the composition in which the user has gone on', async () => {
+    const { activeCompId } = store().project
+    const run = importFiles([await fetchFile(layersUrl)])
+    await vi.waitFor(() => expect(PsdImportQueue.get().pending).toHaveLength(1))
+    document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'N', bubbles: true }))
+    PsdImportQueue.answer('full')
+    await run
+    expect(store().project.compositions.map(({ name }) => name)).toContain('Scene')
+    expect(store().project.activeCompId).toBe(activeCompId)
+  })
+
   it('dropped on the timeline becomes a layer of the open composition, in one undo step', async () => {
     const before = store().project
     const file = await fetchFile(layersUrl)

@@ -16,6 +16,7 @@ import { showStatusMessage } from '../services/feedback/status-message.ts'
 import { readProjectFile } from '../services/project-file/project-payload.ts'
 import { isProjectLoadCancelled } from '../services/project-file/version-gate.ts'
 import { tellWhatIsMissing } from '../services/session/open-project.ts'
+import { afterOpenStep, watchForWork } from '../services/user-work.ts'
 import { editorStore } from '../state/editor-store.ts'
 import { addFolderAncestors } from '../state/layers/folders.ts'
 import { setSelectionScope } from '../state/selection-scope.ts'
@@ -76,6 +77,9 @@ interface ImportBatch {
   askedKeys: Set<string>
   /** The assets that lacked their media before. */
   missing: ReadonlySet<string>
+  addAsset: (asset: Asset) => void
+  /** Whether the user has gone on working since the import began. */
+  hasGoneOn: () => boolean
 }
 
 const questions = createStore<{ pending: readonly PendingSequenceChoice[] }>({ pending: [] })
@@ -148,7 +152,9 @@ async function runImport(...[sequences, files, fps, projectId]: Run) {
   const task = startTask(count === 1 ? 'Importing media' : `Importing ${count} files`, count === 1 ? null : 0)
   const ids: string[] = []
   const missing = new Set(editorStore.getState().project.assets.flatMap(({ id, objectUrl }) => (objectUrl ? [] : id)))
-  const batch: ImportBatch = { projectId, ids, askedKeys: new Set(), missing }
+  const { beginImport } = editorStore.getState()
+  const user = { addAsset: beginImport(), hasGoneOn: watchForWork() }
+  const batch: ImportBatch = { projectId, ids, askedKeys: new Set(), missing, ...user }
   const failures: ImportFailure[] = []
   let found: { id: string; file: File } | null = null
   let done = 0
@@ -201,11 +207,12 @@ async function existingAsset(
   return asset.id
 }
 
-/** Puts the item into the project and opens it when it is a composition. Answers its id. */
-function addItem(item: ImportedItem | null, batch: ImportBatch): string | null {
+/** Puts the item into the project and opens it when it is a composition and nobody works in another. Answers its id. */
+async function addItem(item: ImportedItem | null, batch: ImportBatch): Promise<string | null> {
+  if (item?.type === 'precomp') await afterOpenStep()
   if (!item || !isOpen(batch)) return null
-  keepImport(item)
-  if (item.type === 'precomp') editorStore.getState().openComp(item.id)
+  keepImport(item, batch.addAsset)
+  if (item.type === 'precomp' && !batch.hasGoneOn()) editorStore.getState().openComp(item.id)
   return item.id
 }
 
@@ -251,7 +258,8 @@ async function importSvg(file: File, key: string, known: string | null, batch: I
   if (!drawing) return known ?? addItem(await importFileAsItem(file), batch)
   batch.askedKeys.add(key)
   void SvgQuestions.ask({ fileName: file.name, layerCount: drawing.layers.length }).then(async (mode) => {
-    if (mode) await afterOtherRuns(() => importAnsweredSvg(file, mode === 'layered' ? drawing : null, batch))
+    const answered = { ...batch, hasGoneOn: watchForWork() }
+    if (mode) await afterOtherRuns(() => importAnsweredSvg(file, mode === 'layered' ? drawing : null, answered))
   })
   return null
 }
@@ -263,7 +271,8 @@ async function importAnsweredSvg(file: File, drawing: LayeredSvg | null, batch: 
   try {
     const key = await importKeyOfFile(file)
     const known = drawing ? existingContainer(key) : await existingAssetOfFile(file, key)
-    const id = known ?? addItem(await (drawing ? importLayeredSvg(drawing, key) : importFileAsItem(file)), batch)
+    const id =
+      known ?? (await addItem(await (drawing ? importLayeredSvg(drawing, key) : importFileAsItem(file)), batch))
     if (id) ids.push(id)
     if (isOpen(batch)) revealProjectItems(ids)
   } catch (error) {

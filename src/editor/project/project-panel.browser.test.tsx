@@ -13,11 +13,12 @@ import { endBlockingLoad } from '../services/session/boot-screen.ts'
 import { installProject } from '../services/session/open-project.ts'
 import { editorStore } from '../state/editor-store.ts'
 import { setSelectionScope } from '../state/selection-scope.ts'
+import { beginUndoBatch, endUndoBatch } from '../state/undo-history.ts'
 import { wavUrl } from '../../sound/testing/wav-url.ts'
 import { linkAssetMedia, readAssetMedia, revokeUnusedAssetUrls } from '../../media/asset-store/asset-media.ts'
 import { splitSequenceBlob } from '../../media/asset-store/disk-sequence.ts'
 import { VideoSourceManager } from '../../media/frames/video-source-manager.ts'
-import { replaceAssetMedia } from '../../media/import/import-media.ts'
+import { importMediaFile, replaceAssetMedia } from '../../media/import/import-media.ts'
 import { MEDIA_LACKING_EVENT } from '../../preview/client/media-events.ts'
 import { keepMediaFresh, refreshChangedMedia } from '../services/media-refresh.ts'
 import { keepMediaWithUndo } from './media-undo.ts'
@@ -42,6 +43,8 @@ async function png(name: string, width: number, height = 2) {
   canvas.getContext('2d')!.fillRect(0, 0, 1, 1)
   return new File([await canvas.convertToBlob()], name, { type: 'image/png' })
 }
+
+const pressKey = () => document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'N', bubbles: true }))
 
 /** It can't be read any more, as when a picked file was written anew. */
 function outdate(file: File) {
@@ -85,6 +88,26 @@ describe('the project panel', () => {
     await run
     expect(store().project).toBe(project)
     expect(StatusMessageStore.get().message?.text).toBe('The import has ended, as another project was opened.')
+  })
+
+  it('adds layers of dropped files beside what the user has gone on with: a title that is typed, and a drag', async () => {
+    const title = store().addLayer('text')
+    const [first, second] = [await png('first.png', 3), await png('second.png', 4)]
+    await addDroppedFilesAt(Promise.resolve([first]), 0)
+    expect(store().selectedLayerIds).not.toEqual([title])
+    const arrival = addDroppedFilesAt(Promise.resolve([second]), 0)
+    store().enterTextEdit(title)
+    pressKey()
+    beginUndoBatch()
+    store().setPropertyValue(title, 'transform.opacity', 50)
+    await importMediaFile(second)
+    endUndoBatch()
+    await arrival
+    expect(store()).toMatchObject({ selectedLayerIds: [title], textEditLayerId: title })
+    store().undo()
+    const layers = store().project.compositions[0]!.layers
+    expect(layers.map(({ name }) => name)).toEqual(['first', 'Text'])
+    expect(layers[1]!.transform.opacity.value).toBe(50)
   })
 
   it('keeps its lines where they are when one is selected, so that the last is opened by a double click', async () => {

@@ -100,6 +100,32 @@ export function markHistory(): (rewrite: (project: Project) => Project) => void 
   }
 }
 
+/**
+ * Keeps this place in the history for what a long task brings, such as files that are read while the user goes on: it is
+ * one step there, and all that was done since holds it, too. So undo takes back the last edit, not the file that came
+ * after it. Answers what adds something everywhere, and answers the present project with it.
+ */
+export function reserveUndoStep(): (present: SelectionSnapshot, add: (project: Project) => Project) => Project {
+  const earlier = new WeakSet(undoStack)
+  let own: UndoStep | null = null
+  return (present, add) => {
+    if (!own || !undoStack.includes(own)) {
+      const next = undoStack.findIndex((step) => !earlier.has(step))
+      const { project, workAreas, selectedLayerIds } = undoStack[next] ?? present
+      own = { project, workAreas, selectedLayerIds, isByClient: false }
+      undoStack.splice(next < 0 ? undoStack.length : next, 0, own)
+    }
+    const later = undoStack.slice(undoStack.indexOf(own) + 1)
+    const projects = new Map([[present.project, add(present.project)]])
+    for (const step of new Set([...later, ...redoStack, ...later.flatMap(({ redone = [] }) => redone)])) {
+      const known = projects.get(step.project) ?? add(step.project)
+      projects.set(step.project, known)
+      step.project = known
+    }
+    return projects.get(present.project)!
+  }
+}
+
 /** By id, all media that the present project shows, or that undo or redo can still bring back; each as it was last. */
 export function usedAssets(present: Project): Map<string, Asset> {
   const lists = new Set([present, ...projectsInHistory()].map(({ assets }) => assets))

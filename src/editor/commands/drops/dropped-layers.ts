@@ -1,6 +1,7 @@
 import type { Asset } from '../../../document/records/document-types.ts'
 import type { ProjectItemRef } from '../../kit/drag-data.ts'
 import { showStatusMessage } from '../../services/feedback/status-message.ts'
+import { afterOpenStep, watchForWork } from '../../services/user-work.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { runInUndoBatch } from '../../state/undo-history.ts'
 import { keepImport } from '../imports/imported-item.ts'
@@ -46,27 +47,30 @@ export function addProjectItemsAt(items: readonly ProjectItemRef[], index: numbe
 }
 
 /**
- * Files take a while to read. If the user has gone to another composition meanwhile, only the project gets them, and if
- * to another project, nothing does.
+ * Files take a while to read. If the user has gone on working meanwhile, the selection stays; if in another composition,
+ * only the project gets them, and if in another project, nothing does.
  */
 export async function addDroppedFilesAt(files: Promise<readonly File[]>, index: number): Promise<void> {
   const { id: projectId, activeCompId } = editorStore.getState().project
+  const hasGoneOn = watchForWork()
   const items = await importDroppedFiles(files)
-  const { project } = editorStore.getState()
+  await afterOpenStep()
+  const { project, selectedLayerIds } = editorStore.getState()
   if (items.length === 0) return
   if (project.id !== projectId) {
     showStatusMessage('The import has ended, as another project was opened.')
     return
   }
   if (project.activeCompId !== activeCompId) {
-    runInUndoBatch(() => items.forEach(keepImport))
+    runInUndoBatch(() => items.forEach((item) => keepImport(item)))
     showStatusMessage('Imported into the project. Another composition is open now, so no layers were added.')
     return
   }
-  runInUndoBatch(() =>
+  runInUndoBatch(() => {
     addLayersAt(items, index, (item) => {
       keepImport(item)
       return addProjectItem({ kind: item.type === 'precomp' ? 'comp' : 'asset', id: item.id })
-    }),
-  )
+    })
+    if (hasGoneOn()) editorStore.setState({ selectedLayerIds })
+  })
 }

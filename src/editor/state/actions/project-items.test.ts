@@ -3,6 +3,7 @@ import { createComposition, staticProperty } from '../../../document/layers/laye
 import { composeLayerMatrix2D } from '../../../document/layers/layer-matrices.ts'
 import type { Asset, Project } from '../../../document/records/document-types.ts'
 import { editorStore } from '../editor-store.ts'
+import { beginUndoBatch, endUndoBatch } from '../undo-history.ts'
 import { actions, activeComp, layerNamed, layerNames, openTestComp, testLayer } from '../testing/test-store.ts'
 
 const clip: Asset = { id: 'clip', name: 'clip', type: 'video', duration: 6 }
@@ -40,6 +41,28 @@ it('keeps tracked points on their pictures when a sequence runs at another rate'
   expect(layerNamed(id).props).toMatchObject({ video: { tracking: { trackers: [{ samples: { 10: { x: 5 } } }] } } })
   actions.setSequenceFps('frames', 0)
   expect(project().assets[1]?.sequence?.fps).toBe(1)
+})
+
+it('undoes edits one by one while an import goes on, and the import as a whole', () => {
+  const assetIds = () => project().assets.map(({ id }) => id)
+  const add = actions.beginImport()
+  const picture = (id: string): Asset => ({ id, name: id, type: 'image' })
+  actions.renameComp('comp', 'First')
+  add(picture('a'))
+  beginUndoBatch()
+  actions.renameComp('comp', 'Second')
+  add(picture('b'))
+  endUndoBatch()
+  actions.undo()
+  add(picture('c'))
+  expect([compNames(), assetIds()]).toEqual([['First'], ['clip', 'a', 'b', 'c']])
+  actions.redo()
+  expect([compNames(), assetIds()]).toEqual([['Second'], ['clip', 'a', 'b', 'c']])
+  actions.undo()
+  actions.undo()
+  expect([compNames(), assetIds()]).toEqual([['Comp 1'], ['clip', 'a', 'b', 'c']])
+  actions.undo()
+  expect(assetIds()).toEqual(['clip'])
 })
 
 it('files loose items by kind, and clears away what nothing uses', () => {

@@ -2,7 +2,7 @@ import { compareNames } from '../../../base/compare-names.ts'
 import { generateId } from '../../../base/ids.ts'
 import type { Asset, Composition, Project } from '../../../document/records/document-types.ts'
 import { clampTimeToComp, clampWorkAreaToComp } from '../comp-times.ts'
-import { changeDocument } from '../document-commit.ts'
+import { changeDocument, replaceDocument } from '../document-commit.ts'
 import { findComp } from '../document-lookups.ts'
 import { keepFormulaNames } from '../layers/formula-names.ts'
 import { folderAncestors, MAX_FOLDER_DEPTH } from '../layers/folders.ts'
@@ -11,10 +11,13 @@ import { keepPlacesInAsset } from '../layers/picture-size.ts'
 import { clampProjectLayersToSources, keepSoundsWhole, layerAssetId, lengthWithMedia } from '../layers/source-range.ts'
 import { clampName, nameWithSource, uniqueName } from '../names.ts'
 import { getState } from '../store-state.ts'
+import { reserveUndoStep } from '../undo-history.ts'
 import { copyRecord, plainRecord } from '../working-copy.ts'
 
 interface ProjectRecordActions {
   addAsset: (asset: Asset) => void
+  /** Answers what adds the assets of an import while the user goes on: in one undo step, which is where it began. */
+  beginImport: () => (asset: Asset) => void
   renameAsset: (assetId: string, name: string) => void
   /** Answers false when the new media are too short for the layers. These stay, and the asset is as long as they need. */
   replaceAsset: (assetId: string, patch: Partial<Omit<Asset, 'id'>>) => boolean
@@ -101,11 +104,26 @@ function replaceAsset(assetId: string, patch: Partial<Omit<Asset, 'id'>>): boole
   return !isTooShort
 }
 
+function beginImport() {
+  const addToHistory = reserveUndoStep()
+  return (asset: Asset) => {
+    // Undo steps that share a list go on sharing it.
+    const lists = new Map<readonly Asset[], Asset[]>()
+    const withAsset = (project: Project): Project => {
+      const assets = lists.get(project.assets) ?? [...project.assets, asset]
+      lists.set(project.assets, assets)
+      return { ...project, assets }
+    }
+    replaceDocument({ project: addToHistory(getState(), withAsset) })
+  }
+}
+
 export const projectRecordActions: ProjectRecordActions = {
   addAsset: (asset) =>
     changeDocument(({ project }) => {
       project.assets.push(copyRecord(asset))
     }),
+  beginImport,
   renameAsset: renameItem,
   replaceAsset,
   createFolder,

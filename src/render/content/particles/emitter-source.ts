@@ -72,7 +72,7 @@ function outlinePoint(index: OutlineIndex, matrix: Affine2D, colorAt: ColorAt, u
   const { from, way, length, reached, contourStart, contourLength } = piece
   const share = Math.min(1, Math.max(0, (distance - reached + length) / length))
   const local = { x: from.x + way.x * share, y: from.y + way.y * share }
-  const direction = applyAffineLinear2D(matrix, way)
+  const direction = applyAffineLinear2D(matrix, index.directionAt(piece, share))
   const scale = Math.max(1e-8, Math.hypot(direction.x, direction.y))
   const tx = direction.x / scale
   const ty = direction.y / scale

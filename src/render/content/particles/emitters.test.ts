@@ -64,6 +64,17 @@ describe('an emitter', () => {
     }
   })
 
+  it('emits from a circle in all directions, not in that of straight pieces', () => {
+    const members = { kind: 'ellipse' as const, size: staticProperty({ x: 80, y: 80 }) }
+    const source = sourceOf(placed(shape('emitter', { effects: [emitter()] }, members), { x: 200, y: 100 }))
+    for (let u = 0.001; u < 1; u += 0.013) {
+      const { x, y, nx, ny, tx, ty } = source.pointAt(u)!
+      const away = Math.atan2(y - 100, x - 200)
+      expect(Math.sin(Math.atan2(ny!, nx!) - away)).toBeCloseTo(0, 2)
+      expect(Math.cos(Math.atan2(ty, tx) - away)).toBeCloseTo(0, 2)
+    }
+  })
+
   it('has its outside outside whatever way it is drawn or mirrored', () => {
     const corners: [number, number][] = [
       [-50, -20],

@@ -21,6 +21,12 @@ interface OutlinePiece {
   contourStart: number
   contourLength: number
   closed: boolean
+  /** Among the pieces of the path. */
+  place: number
+  /** Pieces of one curve have the same number. */
+  curve: number
+  /** Which way the curve runs at the piece's start and end. */
+  bend?: readonly [Vec2, Vec2]
   /** Which side of the way is out of the shape: 1 on the left in a picture whose y grows downwards, else -1. */
   outside?: 1 | -1
 }
@@ -65,6 +71,22 @@ export class OutlineIndex {
     return inside
   }
 
+  /** Which way the curve runs at a share of a piece: it bends on from piece to piece, but not at its corners. */
+  directionAt(piece: OutlinePiece, share: number): Vec2 {
+    const [start, end] = (piece.bend ??= this.#findBend(piece))
+    return { x: start.x + (end.x - start.x) * share, y: start.y + (end.y - start.y) * share }
+  }
+
+  #findBend(piece: OutlinePiece): readonly [Vec2, Vec2] {
+    const own = unitWay(piece)
+    const between = (neighbour: OutlinePiece | undefined) =>
+      neighbour?.curve === piece.curve ? middleDirection(own, unitWay(neighbour)) : null
+    const start = between(this.pieces[piece.place - 1])
+    const end = between(this.pieces[piece.place + 1])
+    // At its ends a curve goes on bending as it does beside them.
+    return [start ?? mirrored(end ?? own, own), end ?? mirrored(start ?? own, own)]
+  }
+
   outsideOf(piece: OutlinePiece): 1 | -1 {
     return (piece.outside ??= this.#findOutside(piece))
   }
@@ -75,6 +97,22 @@ export class OutlineIndex {
     const step = Math.max(1e-6, 1e-5 * Math.hypot(maxX - minX, maxY - minY)) / length
     return this.contains(from.x + way.x / 2 + way.y * step, from.y + way.y / 2 - way.x * step) ? -1 : 1
   }
+}
+
+const unitWay = ({ way, length }: OutlinePiece): Vec2 => ({ x: way.x / length, y: way.y / length })
+
+/** Null where a curve turns back on itself. */
+function middleDirection(a: Vec2, b: Vec2): Vec2 | null {
+  const x = a.x + b.x
+  const y = a.y + b.y
+  const length = Math.hypot(x, y)
+  return length > 1e-3 ? { x: x / length, y: y / length } : null
+}
+
+/** A direction on the other side of an axis. Both have the length 1. */
+function mirrored({ x, y }: Vec2, axis: Vec2): Vec2 {
+  const along = 2 * (x * axis.x + y * axis.y)
+  return { x: along * axis.x - x, y: along * axis.y - y }
 }
 
 const indexes = new WeakMap<PathValue, OutlineIndex>()
@@ -89,6 +127,7 @@ export function outlineIndexOf(path: PathValue): OutlineIndex {
 function listPieces(contours: readonly Polyline[]): OutlinePiece[] {
   const pieces: OutlinePiece[] = []
   let reached = 0
+  let curves = 0
   for (const { points, closed } of contours) {
     const contourStart = reached
     const first = pieces.length
@@ -100,8 +139,11 @@ function listPieces(contours: readonly Polyline[]): OutlinePiece[] {
       const length = Math.hypot(way.x, way.y)
       if (!(length >= SHORTEST)) continue
       reached += length
-      pieces.push({ from, way, length, reached, contourStart, contourLength: 0, closed })
+      const curve = curves + Math.floor(i / STEPS_PER_SEGMENT)
+      const place = pieces.length
+      pieces.push({ from, way, length, reached, contourStart, contourLength: 0, closed, place, curve })
     }
+    curves += Math.ceil(points.length / STEPS_PER_SEGMENT)
     for (let i = first; i < pieces.length; i++) pieces[i]!.contourLength = reached - contourStart
   }
   return pieces

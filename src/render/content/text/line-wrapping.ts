@@ -10,8 +10,9 @@ const FIRST_PROBE = 128
 const HYPHENATED =
   /(?![\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}\p{sc=Hangul}\p{sc=Thai}\p{sc=Lao}\p{sc=Khmer}\p{sc=Myanmar}\p{sc=Tibetan}\p{sc=Arabic}])[\p{L}\p{Nd}]\p{M}*$/u
 
-/** With the signs around them, as those of prices, times and years. */
-const NUMBERS = /[\p{Sc}\p{Sm}\p{Ps}\p{Pi}\p{Pd}#]*\d[\d.,:'’]*[\p{Sc}\p{Sm}\p{P}°]*/gu
+/** With the signs around them, as those of prices, times and years, and with the blanks that group digits. */
+const NUMBERS =
+  /(?:\p{Lu}{1,3}(?=\p{Sc}))?[\p{Sc}\p{Sm}\p{Ps}\p{Pi}\p{Pd}#]*\d(?:[\d.,:'’]|[\u00a0\u202f](?=[\d\p{Sc}%]))*[\p{Sc}\p{Sm}\p{P}°]*/gu
 /** What is left of a shorter one on a line would be read as another number. */
 const LONGEST_WHOLE_NUMBER = 14
 

@@ -49,14 +49,20 @@ export function openComposition(compId: string): void {
   setSelectionScope('layers')
 }
 
+let copiedIds: readonly string[] | null = null
+
 /** The next key means the copies, so that they can be named or deleted. Answers whether there was any composition. */
 export function duplicateCompositions(items: readonly ProjectItem[]): boolean {
   const comps = items.filter(({ kind }) => kind === 'comp')
   if (comps.length === 0) return false
   selectItems(runInUndoBatch(() => comps.map(({ id }) => editorStore.getState().duplicateComp(id))))
+  copiedIds = ProjectPanelStore.get().selectedIds
   setSelectionScope('files')
   return true
 }
+
+/** Whether a composition was opened by copying it, and nothing else was selected in the panel since. */
+export const isCopyJustOpened = (): boolean => ProjectPanelStore.get().selectedIds === copiedIds
 
 export function renameItem({ id, kind }: ProjectItem, name: string): void {
   startRenaming(null)

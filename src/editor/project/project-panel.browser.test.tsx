@@ -12,7 +12,7 @@ import { encodeProjectFile } from '../services/project-file/project-payload.ts'
 import { endBlockingLoad } from '../services/session/boot-screen.ts'
 import { installProject } from '../services/session/open-project.ts'
 import { editorStore } from '../state/editor-store.ts'
-import { setSelectionScope } from '../state/selection-scope.ts'
+import { getSelectionScope, setSelectionScope } from '../state/selection-scope.ts'
 import { beginUndoBatch, endUndoBatch } from '../state/undo-history.ts'
 import { wavUrl } from '../../sound/testing/wav-url.ts'
 import { linkAssetMedia, readAssetMedia, revokeUnusedAssetUrls } from '../../media/asset-store/asset-media.ts'
@@ -142,6 +142,14 @@ describe('the project panel', () => {
     await mouse.press('left', 1, 'Shift')
     await mouse.release(1, 'Shift')
     expect(ProjectPanelStore.get().selectedIds).toEqual(ids.slice(1))
+  })
+
+  it('leaves "select all" to the layers of a composition that was just copied, lest Delete empties the project', async () => {
+    selectItems([store().project.compositions[0]!.id])
+    setSelectionScope('files')
+    await userEvent.keyboard('{Control>}da{/Control}')
+    await vi.waitFor(() => expect(lines().map(({ ariaSelected }) => ariaSelected)).toEqual(['false', 'true']))
+    expect(getSelectionScope()).toBe('layers')
   })
 
   it('shows the first picture of a film', async () => {

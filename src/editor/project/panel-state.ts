@@ -48,6 +48,12 @@ export function expandFolder(folderId: string, isExpanded = true): void {
   }
 }
 
+/** Answers whether the user has chosen or searched something in the panel since. */
+export function watchPanel(): () => boolean {
+  const { selectedIds, search } = store.get()
+  return () => selectedIds !== store.get().selectedIds || search !== store.get().search
+}
+
 /** Shows and selects items, wherever they lie. */
 export function revealProjectItems(itemIds: readonly string[]): void {
   for (const folderId of foldersToReveal(editorStore.getState().project, itemIds)) expandFolder(folderId)

@@ -46,7 +46,7 @@ import { MEDIA_ACCEPT } from '../../media/import/media-kind.ts'
 import { isPsdFile } from '../../media/psd/psd-file.ts'
 import { splitLayeredSvg, type LayeredSvg } from '../../media/svg/svg-layers.ts'
 import { isSvgFile, normalizeSvgFile } from '../../media/svg/svg-size.ts'
-import { revealProjectItems, selectItems, setImporting } from './panel-state.ts'
+import { revealProjectItems, selectItems, setImporting, watchPanel } from './panel-state.ts'
 import { offerRelinkSiblings } from './relink-siblings.ts'
 import { applyReplacements } from './media-replacements.ts'
 
@@ -168,6 +168,7 @@ async function runImport(...[sequences, files, fps, projectId]: Run) {
     if (count > 1) task.update(++done / count)
     return id
   }
+  const isPanelUsed = watchPanel()
   setImporting(true)
   try {
     for (const sequence of sequences) await run(sequence.name, () => importSequence(sequence, fps, batch))
@@ -178,7 +179,8 @@ async function runImport(...[sequences, files, fps, projectId]: Run) {
   } finally {
     task.done()
     setImporting(false)
-    if (ids.length > 0 && isOpen(batch)) revealProjectItems(ids)
+    // Delete would take them in place of what was chosen meanwhile.
+    if (ids.length > 0 && isOpen(batch) && !isPanelUsed()) revealProjectItems(ids)
   }
   reportImportFailures(failures)
   if (!isOpen(batch)) return showStatusMessage('The import has ended, as another project was opened.')
@@ -267,6 +269,7 @@ async function importSvg(file: File, key: string, known: string | null, batch: I
 async function importAnsweredSvg(file: File, drawing: LayeredSvg | null, batch: ImportBatch) {
   const { ids } = batch
   if (!isOpen(batch)) return
+  const isPanelUsed = watchPanel()
   setImporting(true)
   try {
     const key = await importKeyOfFile(file)
@@ -274,7 +277,7 @@ async function importAnsweredSvg(file: File, drawing: LayeredSvg | null, batch: 
     const id =
       known ?? (await addItem(await (drawing ? importLayeredSvg(drawing, key) : importFileAsItem(file)), batch))
     if (id) ids.push(id)
-    if (isOpen(batch)) revealProjectItems(ids)
+    if (isOpen(batch) && !isPanelUsed()) revealProjectItems(ids)
   } catch (error) {
     reportImportFailures([{ name: file.name, error }])
   } finally {

@@ -90,6 +90,15 @@ describe('the project panel', () => {
     expect(StatusMessageStore.get().message?.text).toBe('The import has ended, as another project was opened.')
   })
 
+  it('keeps what is chosen in it while files are imported, so that Delete doesn’t take them instead', async () => {
+    const { id } = store().project.compositions[0]!
+    const stop = editorStore.subscribe(() => selectItems([id]))
+    await importFiles([await png('logo.png', 3), await png('icon.png', 4)])
+    stop()
+    await vi.waitFor(() => expect(lines()).toHaveLength(3))
+    expect(lines().filter(({ ariaSelected }) => ariaSelected === 'true')).toEqual([line(id)])
+  })
+
   it('adds layers of dropped files beside what the user has gone on with: a title that is typed, and a drag', async () => {
     const title = store().addLayer('text')
     const [first, second] = [await png('first.png', 3), await png('second.png', 4)]

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { createComposition, createLayer } from '../layers/layer-factory.ts'
 import type { TextProps } from '../records/layer-types.ts'
-import { pruneStyleSnapshots, styleSnapshotAt, withTextStyleSnapshot } from './style-snapshots.ts'
+import { applyStyleSnapshot, pruneStyleSnapshots, recordStyleSnapshot, styleSnapshotAt } from './style-snapshots.ts'
 
 function keyedText(...times: number[]): TextProps {
   const { props } = createLayer('text', createComposition())
@@ -11,19 +11,25 @@ function keyedText(...times: number[]): TextProps {
   return props.text
 }
 
+function restyle(text: TextProps, time: number, edit: () => void) {
+  applyStyleSnapshot(text, time)
+  edit()
+  recordStyleSnapshot(text, time)
+}
+
 it('keeps a style for each text, also one that a new key carries on', () => {
   const text = keyedText(2, 4)
-  withTextStyleSnapshot(text, 2.00005, () => {
+  restyle(text, 2.00005, () => {
     text.fontFamily = 'Two'
     text.fontSize.value = 22
     text.styleRuns = [{ start: 0, end: 1, bold: true }]
   })
   expect(text.content.keyframes).toHaveLength(2)
-  withTextStyleSnapshot(text, 4, () => {
+  restyle(text, 4, () => {
     text.fontFamily = 'Four'
     delete text.styleRuns
   })
-  withTextStyleSnapshot(text, 3, () => {
+  restyle(text, 3, () => {
     expect(text).toMatchObject({ fontFamily: 'Two', fontSize: { value: 22 }, styleRuns: [{ bold: true }] })
     text.italic = true
   })

@@ -1,6 +1,8 @@
 import { generateId } from '../../base/ids.ts'
+import { isSameValue } from '../../base/same-value.ts'
 import type { TextProps, TextStyleSnapshot } from '../records/layer-types.ts'
 import type { Keyframe } from '../records/property-types.ts'
+import { applyRunStyle, STYLE_RUN_KEYS, type StylePatch, uniformRunStyle } from './style-runs.ts'
 
 // While a layer's text is keyed, each text has a style of its own, stored by the id of its key. What changes a text
 // record here changes it in place: the store's working copy.
@@ -13,7 +15,7 @@ function deepCloneJson<T>(value: T): T {
 }
 
 /** The key whose text shows at a time. */
-function contentKeyframeAt(text: TextProps, t: number): Keyframe<string> | null {
+export function contentKeyframeAt(text: TextProps, t: number): Keyframe<string> | null {
   const { keyframes } = text.content
   return keyframes.findLast((key) => key.time <= t + SAME_TIME) ?? keyframes[0] ?? null
 }
@@ -82,6 +84,28 @@ export function recordStyleSnapshot(text: TextProps, t: number): void {
   text.styleStates[key.id] = captureTextStyle(text)
 }
 
+/** A style and the length of its text. */
+export interface StyledLength {
+  style: TextStyleSnapshot
+  length: number
+}
+
+/** Changes a style as that of another text was changed; there, what was done to single characters doesn't count. */
+export function followStyleChange(target: StyledLength, before: TextStyleSnapshot, { style, length }: StyledLength) {
+  const changed: Partial<TextStyleSnapshot> = { ...target.style }
+  for (const name of [...PLAIN_MEMBERS, ...COPIED_MEMBERS, ...ANIMATED_MEMBERS]) {
+    if (name !== 'styleRuns' && !isSameValue(before[name], style[name])) Object.assign(changed, { [name]: style[name] })
+  }
+  const patch: StylePatch = {}
+  for (const key of STYLE_RUN_KEYS) {
+    const value = uniformRunStyle(style.styleRuns, 0, length, key)
+    const isNew = !isSameValue(value, uniformRunStyle(before.styleRuns, 0, length, key))
+    if (value !== undefined && isNew) Object.assign(patch, { [key]: value })
+  }
+  if (Object.keys(patch).length > 0) changed.styleRuns = applyRunStyle(changed.styleRuns, 0, target.length, patch)
+  return deepCloneJson(changed) as TextStyleSnapshot
+}
+
 /** Drops the styles of keys that are gone. */
 export function pruneStyleSnapshots(text: TextProps): void {
   const { styleStates } = text
@@ -89,12 +113,4 @@ export function pruneStyleSnapshots(text: TextProps): void {
   const ids = new Set(text.content.keyframes.map(({ id }) => id))
   for (const id of Object.keys(styleStates)) if (!ids.has(id)) delete styleStates[id]
   if (Object.keys(styleStates).length === 0) delete text.styleStates
-}
-
-/** Lets `edit` change the style that shows at a time as if the text weren't keyed. */
-export function withTextStyleSnapshot(text: TextProps, t: number, edit: () => void): void {
-  const isKeyed = text.content.keyframes.length > 0
-  if (isKeyed) applyStyleSnapshot(text, t)
-  edit()
-  if (isKeyed) recordStyleSnapshot(text, t)
 }

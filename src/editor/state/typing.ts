@@ -64,7 +64,7 @@ function replaceText(layerId: string, content: string, selected: TextSelection |
     if (props.type !== 'text') return
     const { text } = props
     const before = interpolateKeyframes(plainRecord(text.content), currentTime)
-    editShownText(text, () => {
+    editShownText(layerId, text, () => {
       text.styleRuns = styleRunsAfterTextEdit(layerId, plainRecord(text.styleRuns), before, content, selected)
       setValueAtTime(text.content, content, currentTime)
     })

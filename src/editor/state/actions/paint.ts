@@ -89,7 +89,7 @@ function setLayerPaint(layerId: string, slot: PaintSlot, paint: Paint | null) {
   rememberSlotPaint(target, slot, paint)
   changeLayer(layerId, (layer) => {
     if (layer.props.type !== 'text') return writePaint(layer, slot, paint)
-    editShownText(layer.props.text, () => writePaint(layer, slot, paint))
+    editShownText(layerId, layer.props.text, () => writePaint(layer, slot, paint))
   })
 }
 

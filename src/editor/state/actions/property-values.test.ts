@@ -3,6 +3,7 @@ import { registerEffectDefinitions } from '../../../document/effects/effect-regi
 import { staticProperty } from '../../../document/layers/layer-factory.ts'
 import type { Keyframe } from '../../../document/records/property-types.ts'
 import type { PropertyValue } from '../../../document/records/value-types.ts'
+import { styleSnapshotAt } from '../../../document/text/style-snapshots.ts'
 import { editorStore } from '../editor-store.ts'
 import { forgetNewLayerStyles, rememberedPaints } from '../new-layer-styles.ts'
 import { getPropertyAtPath } from '../properties/property-access.ts'
@@ -77,6 +78,28 @@ describe('setPropertyValue', () => {
     expect(valuesOf('transform.position')).toEqual([
       { x: 1, y: 30 },
       { x: 1, y: 130 },
+    ])
+  })
+
+  it('gives texts whose keyframes are selected together the same new style, also between two of them', () => {
+    const path = 'props.text.content'
+    for (const [time, content] of ['10', '9', '8', '7'].entries()) actions.addOrUpdateKeyframe('t', path, time, content)
+    const keys = propertyOf(path, 't').keyframes
+    const selectedKeyframes = keys.slice(0, 3).map(({ id }) => ({ layerId: 't', path, kfId: id }))
+    editorStore.setState({ selectedKeyframes, currentTime: 1.5 })
+    const gold = { r: 1, g: 0.8, b: 0.2, a: 1 }
+    actions.setPropertyValue('t', 'props.text.fill', gold, 1)
+    actions.setTextRangeStyle('t', { underline: true })
+    expect(propertyOf(path, 't').keyframes).toEqual(keys)
+    const { props } = layerNamed('t')
+    if (props.type !== 'text') throw new TypeError(props.type)
+    const styles = [0, 1, 2, 3].map((time) => styleSnapshotAt(props.text, time)!)
+    expect(styles.map(({ fill }) => fill.b === gold.b)).toEqual([true, true, true, false])
+    expect(styles.map(({ styleRuns }) => styleRuns)).toEqual([
+      [{ start: 0, end: 2, underline: true }],
+      [{ start: 0, end: 1, underline: true }],
+      [{ start: 0, end: 1, underline: true }],
+      undefined,
     ])
   })
 

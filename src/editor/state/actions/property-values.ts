@@ -17,7 +17,7 @@ import {
 } from '../new-layer-styles.ts'
 import { insertKeyframeKeepingCurve } from '../properties/keyframe-insertion.ts'
 import { editablePropertyAtPath, keyframeIndexAt } from '../properties/property-access.ts'
-import { takeShownKeyframe } from '../properties/shown-keyframe.ts'
+import { followTextStyle, takeShownKeyframe } from '../properties/shown-keyframe.ts'
 import { changeKeyValue } from '../properties/handle-reach.ts'
 import { followDrag, hasFiniteNumbers, withEditedAxis, writeValue } from '../properties/value-edits.ts'
 import { getState } from '../store-state.ts'
@@ -92,11 +92,12 @@ export function editTextStyle(layer: Layer, path: string, time: number, edit: ()
   takeShownKeyframe(text.content, time)
   applyStyleSnapshot(text, time)
   const before = contentAt(text, time)
+  const follow = followTextStyle(layer.id, text, time)
   edit()
   const after = contentAt(text, time)
   const runs = plainRecord(text.styleRuns)
   if (runs?.length && after !== before) text.styleRuns = styleRunsOfNewText(layer.id, runs, before, after)
-  recordStyleSnapshot(text, time)
+  if (!follow()) recordStyleSnapshot(text, time)
 }
 
 function makeStrokeVisible(layer: Layer, path: string, value: PropertyValue, time: number) {

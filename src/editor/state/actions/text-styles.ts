@@ -36,10 +36,10 @@ function textRange(layerId: string, range?: TextSelection): { text: TextProps; r
 }
 
 /** Changes the style runs that show at the playhead. */
-function changeStyleRuns({ props }: Layer, change: (runs: readonly StyleRun[] | undefined) => StyleRun[]) {
+function changeStyleRuns({ id, props }: Layer, change: (runs: readonly StyleRun[] | undefined) => StyleRun[]) {
   if (props.type !== 'text') return
   const { text } = props
-  editShownText(text, () => {
+  editShownText(id, text, () => {
     const present = plainRecord(text.styleRuns)
     const runs = change(present)
     if (!isSameValue(runs, present ?? [])) text.styleRuns = runs

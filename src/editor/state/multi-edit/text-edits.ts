@@ -53,7 +53,7 @@ export function editTextOnSelection(layerId: string, mutate: (text: TextProps) =
       updateLayer(id, (layer) => {
         if (layer.props.type !== 'text') return
         const { text } = layer.props
-        editShownText(text, () => mutate(text))
+        editShownText(id, text, () => mutate(text))
       })
   })
 }

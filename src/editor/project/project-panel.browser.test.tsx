@@ -17,6 +17,7 @@ import { beginUndoBatch, endUndoBatch } from '../state/undo-history.ts'
 import { wavUrl } from '../../sound/testing/wav-url.ts'
 import { linkAssetMedia, readAssetMedia, revokeUnusedAssetUrls } from '../../media/asset-store/asset-media.ts'
 import { splitSequenceBlob } from '../../media/asset-store/disk-sequence.ts'
+import { importKeyOfFile } from '../../media/asset-store/import-key.ts'
 import { VideoSourceManager } from '../../media/frames/video-source-manager.ts'
 import { importMediaFile, replaceAssetMedia } from '../../media/import/import-media.ts'
 import { MEDIA_LACKING_EVENT } from '../../preview/client/media-events.ts'
@@ -30,7 +31,7 @@ import { answerSequenceChoice, importFiles, reimport, SequenceQuestions } from '
 import { ProjectPanel } from './project-panel.tsx'
 import { footageFile } from '../../media/testing/footage-files.ts'
 import { createTestFilm, grayOfFrame } from '../../media/testing/test-film.ts'
-import { offerRelinkSiblings } from './relink-siblings.ts'
+import { dismissRelinkOffer, offerRelinkSiblings, RelinkOffers } from './relink-siblings.ts'
 
 let restoreStore: () => void
 const store = () => editorStore.getState()
@@ -557,6 +558,33 @@ describe('the project panel', () => {
       ['gone.png', 1, '/old/gone.png'],
     ])
     ErrorDialogStore.dismiss()
+    globalThis.quorvel = undefined
+  })
+
+  it('offers a file to no asset of the same name that showed another one', async () => {
+    const [chair, table] = [await png('front.png', 3), await png('front.png', 4)]
+    const add = async (id: string, shown: File) =>
+      store().addAsset({
+        id,
+        name: 'front',
+        type: 'image',
+        filePath: `/old/${id}/front.png`,
+        importKey: await importKeyOfFile(shown),
+      })
+    for (const [id, shown] of [
+      ['chair', chair],
+      ['chair copy', chair],
+      ['table', table],
+    ] as const)
+      await add(id, shown)
+    globalThis.quorvel = createFakeDesktopBridge({
+      getPathForFile: () => '/new/chair/front.png',
+      fileExists: async () => true,
+      openMediaFile: async () => chair,
+    }).bridge
+    await offerRelinkSiblings('chair', chair)
+    expect(RelinkOffers.get().offer?.candidates.map(({ assetId }) => assetId)).toEqual(['chair copy'])
+    dismissRelinkOffer()
     globalThis.quorvel = undefined
   })
 

@@ -4,7 +4,14 @@ import { showErrorDialog } from '../services/feedback/error-dialog-store.ts'
 import { editorStore } from '../state/editor-store.ts'
 import { isAssetInUse } from '../state/layers/source-range.ts'
 import { findRelinkCandidates, type RelinkCandidate } from '../../media/asset-store/asset-media.ts'
-import { folderOfPath, getFilePath, joinPath, openDesktopFile } from '../../media/asset-store/desktop-paths.ts'
+import {
+  baseNameOfPath,
+  folderOfPath,
+  getFilePath,
+  joinPath,
+  openDesktopFile,
+} from '../../media/asset-store/desktop-paths.ts'
+import { importKeyOfFile } from '../../media/asset-store/import-key.ts'
 import { replaceAssetMedia, type AssetMediaChange } from '../../media/import/import-media.ts'
 import { setImporting } from './panel-state.ts'
 import { applyReplacements, type MediaReplacement } from './media-replacements.ts'
@@ -30,8 +37,30 @@ export async function offerRelinkSiblings(assetId: string, file: File): Promise<
   const areThere = await Promise.all(
     missing.map(({ fileName }) => quorvel.fileExists(folder, fileName).catch(() => false)),
   )
-  const candidates = missing.filter((_candidate, index) => areThere[index])
+  const candidates = await withoutNamesakes(
+    missing.filter((_candidate, index) => areThere[index]),
+    folder,
+    baseNameOfPath(path!),
+  )
   if (candidates.length > 0) store.set({ offer: { folder, candidates } })
+}
+
+/** Photos of several folders may all be called "front". Of those, a file is only offered to the one that it was. */
+async function withoutNamesakes(candidates: readonly RelinkCandidate[], folder: string, foundName: string) {
+  const { assets } = editorStore.getState().project
+  const isShown = (fileName: string) =>
+    fileName === foundName ||
+    assets.some(({ objectUrl, filePath }) => objectUrl && filePath === joinPath(folder, fileName))
+  const areMeant = await Promise.all(
+    candidates.map(async ({ assetId, fileName }) => {
+      const isOnlyOne = candidates.filter((other) => other.fileName === fileName).length === 1
+      if (isOnlyOne && !isShown(fileName)) return true
+      const file = await openDesktopFile(joinPath(folder, fileName))
+      const key = file && (await importKeyOfFile(file).catch(() => null))
+      return key !== null && key === assets.find(({ id }) => id === assetId)?.importKey
+    }),
+  )
+  return candidates.filter((_candidate, index) => areMeant[index])
 }
 
 /** Gives the assets of the offer their files back, as one step. */

@@ -36,6 +36,14 @@ describe('addLayer', () => {
       layer.solo = true
     })
     expect(layerNamed(actions.addLayer('text')).solo).toBe(true)
+    // Formulas that name the first layer of a composition would read the second.
+    const titles = actions.createComp({ name: 'Titles' })
+    actions.openComp('comp')
+    const added = [titles, titles].map((id) => layerNamed(actions.addCompAsLayer(id)))
+    expect(added).toMatchObject([
+      { name: 'Titles', solo: true },
+      { name: 'Titles 2', solo: true },
+    ])
   })
 
   it('lets a null adopt the selected layers, which stay in place', () => {

@@ -1,5 +1,5 @@
 import { createLayer, type NewLayerOptions } from '../../../document/layers/layer-factory.ts'
-import type { Composition } from '../../../document/records/document-types.ts'
+import type { Composition, Project } from '../../../document/records/document-types.ts'
 import type { Layer, LayerType } from '../../../document/records/layer-types.ts'
 import { anySolo } from '../../../document/records/solo-and-lock.ts'
 import { isConnectorOrHull } from '../../../document/records/value-predicates.ts'
@@ -82,6 +82,16 @@ function insertionIndex(comp: Composition, layer: Layer, targets: readonly Layer
   return Math.max(firstContentIndex(comp.layers), index)
 }
 
+/** Formulas tell the new layer from the others, and it is seen also while some of them are soloed. */
+export function fitIntoComp(layer: Layer, comp: Composition, project: Project): void {
+  placeOnWholePixels(layer, comp, project)
+  layer.name = uniqueName(
+    layer.name,
+    comp.layers.map(({ name }) => name),
+  )
+  if (anySolo(comp.layers)) layer.solo = true
+}
+
 export function addLayer(type: LayerType, { targetIds, ...options }: AddLayerOptions = {}): string {
   const { project, selectedLayerIds, currentTime } = getState()
   const before = getActiveComp(project)
@@ -93,12 +103,7 @@ export function addLayer(type: LayerType, { targetIds, ...options }: AddLayerOpt
   }
   const targets = (targetIds ?? selectedLayerIds).flatMap((id) => findLayer(before, id) ?? [])
   const layer = createLayer(type, before, { ...rememberedDefaults(type), ...options })
-  placeOnWholePixels(layer, before, project)
-  layer.name = uniqueName(
-    layer.name,
-    before.layers.map(({ name }) => name),
-  )
-  if (anySolo(before.layers)) layer.solo = true
+  fitIntoComp(layer, before, project)
   linkTargets(layer, targets)
   const locked = lockedLayerIds(before)
   const children = layer.isNull ? targets.filter((target) => !isConnectorOrHull(target) && !locked.has(target.id)) : []

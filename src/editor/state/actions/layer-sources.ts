@@ -11,7 +11,6 @@ import { changeDocument } from '../document-commit.ts'
 import { compContainsComp, findComp, findLayer, getActiveComp } from '../document-lookups.ts'
 import { changeNames } from '../layer-change.ts'
 import { keepPlacesInPicture } from '../layers/picture-size.ts'
-import { placeOnWholePixels } from '../layers/pixel-places.ts'
 import {
   clampLayerToSource,
   keepSoundWhole,
@@ -26,6 +25,7 @@ import { firstContentIndex } from '../layers/stack-position.ts'
 import { nameWithSource } from '../names.ts'
 import { getState } from '../store-state.ts'
 import { plainRecord } from '../working-copy.ts'
+import { fitIntoComp } from './layer-creation.ts'
 
 interface LayerSource {
   kind: 'comp' | 'asset'
@@ -49,7 +49,7 @@ function addCompAsLayer(compId: string): string {
   const source = findComp(project, compId)
   if (!comp || !source || compContainsComp(project, comp.id, compId)) return ''
   const layer = createLayer('precomp', comp, { name: source.name, compId })
-  placeOnWholePixels(layer, comp, project)
+  fitIntoComp(layer, comp, project)
   layer.outPoint = layer.inPoint + source.duration
   changeDocument((draft) => {
     getActiveComp(draft.project)!.layers.splice(firstContentIndex(comp.layers), 0, layer)

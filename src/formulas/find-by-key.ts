@@ -2,26 +2,31 @@ import { effectDisplayName, getEffectDefinition } from '../document/effects/effe
 import type { Composition } from '../document/records/document-types.ts'
 import type { EffectInstance, Layer } from '../document/records/layer-types.ts'
 
-/** What finds something in a formula: a name, or a number from 1. */
+/** What finds something in a formula: a name, a number from 1 or an id. */
 export type FormulaKey = string | number
 
-/** Where the first layer of each name stood when its list was last searched. Only a hint: every hit is checked. */
+/** Where the first layer of each name, and each id, stood when its list was last searched. Only a hint: every hit is checked. */
 const namedLayers = new WeakMap<readonly Layer[], Map<string, number>>()
 
 function layerNamed(layers: readonly Layer[], name: string): Layer | undefined {
   let known = namedLayers.get(layers)
   if (!known) {
-    known = new Map()
-    for (const [index, layer] of layers.entries()) if (!known.has(layer.name)) known.set(layer.name, index)
+    known = new Map(layers.map(({ id }, index) => [id, index]))
+    for (let index = layers.length - 1; index >= 0; index--) known.set(layers[index]!.name, index)
     namedLayers.set(layers, known)
   }
   const hinted = layers[known.get(name) ?? -1]
-  if (hinted?.name === name) return hinted
+  if (hinted?.name === name || hinted?.id === name) return hinted
   // Names of files from a Mac hold accents as letters of their own, which nobody can see or type.
   const typed = name.normalize()
-  return layers.find((layer) => layer.name === name) ?? layers.find((layer) => layer.name.normalize() === typed)
+  return (
+    layers.find((layer) => layer.name === name) ??
+    layers.find((layer) => layer.name.normalize() === typed) ??
+    layers.find(({ id }) => id === name)
+  )
 }
 
+/** Layer controls of effects hold ids. */
 export function findLayerByKey({ layers }: Composition, key: FormulaKey): Layer | undefined {
   return typeof key === 'number' ? layers[Math.trunc(key) - 1] : layerNamed(layers, key)
 }
@@ -31,7 +36,8 @@ export function findEffectByKey({ effects }: Layer, key: FormulaKey): EffectInst
   const lowerCaseName = key.toLowerCase()
   return (
     effects.find((effect) => effectDisplayName(effect) === key) ??
-    effects.find((effect) => effectDisplayName(effect).toLowerCase() === lowerCaseName)
+    effects.find((effect) => effectDisplayName(effect).toLowerCase() === lowerCaseName) ??
+    effects.find(({ id }) => id === key)
   )
 }
 

@@ -60,10 +60,22 @@ describe('formulas', () => {
     expect(formulas('Leader')).toEqual(['thisComp.layer("night").rotation + 5'])
   })
 
-  it('count the layer that another one now hides behind its name', () => {
-    const other = addNamed('Other')
-    actions.renameLayer(other, 'Leader')
-    expect(formulas('Reader')[0]).toContain('thisComp.layer(3)')
+  it('go on reading what another one takes the name of, also when layers and effects come and go', () => {
+    const others = ['Other', 'Above'].map((name) => addNamed(name))
+    actions.addEffect(leader, 'pseudo-effect', {})
+    const added = layerNamed(leader).effects.find(({ id }) => id !== rig)!.id
+    actions.reorderEffect(leader, added, 0)
+    const edits = () => {
+      actions.renameLayer(others[0]!, 'Leader')
+      actions.renameEffect(leader, added, 'Rig')
+      actions.removeLayers([others[1]!])
+      actions.removeEffect(leader, added)
+      addNamed('On top')
+    }
+    expect(changeOfPicture([2], edits)).toBeNull()
+    actions.openComp(actions.duplicateComp('comp'))
+    const [copy] = activeComp().layers.filter(({ name }) => name === 'Reader')
+    expect(formulas(copy!.id)[0]).toContain(`layer("${activeComp().layers.at(-1)!.id}")`)
   })
 
   it('on copies read the copies of what they read, wherever those go', () => {

@@ -20,7 +20,10 @@ interface Site {
 type NewIds = ReadonlyMap<string, string>
 const NO_NEW_IDS: NewIds = new Map()
 
-/** The key of a reference that finds at one site what the reference finds at another. */
+/**
+ * The key of a reference that finds at one site what the reference finds at another. What has its name in common with
+ * others is found by its id: its number would change with the next layer or effect.
+ */
 function translated(reference: FormulaReference, from: Site, to: Site, newIds: NewIds): FormulaKey {
   const { key } = reference
   const withId = <Item extends { id: string }>(items: readonly Item[], id: string | undefined) =>
@@ -31,7 +34,7 @@ function translated(reference: FormulaReference, from: Site, to: Site, newIds: N
   if (!oldLayer || !layer) return key
   if (reference.kind === 'layer') {
     if (findLayerByKey(to.comp, key) === layer) return key
-    return findLayerByKey(to.comp, layer.name) === layer ? layer.name : to.comp.layers.indexOf(layer) + 1
+    return findLayerByKey(to.comp, layer.name) === layer ? layer.name : layer.id
   }
   if (reference.kind === 'path') return mapIdsInPath(reference.key, mapIdsBy(newIds)) ?? key
 
@@ -41,7 +44,7 @@ function translated(reference: FormulaReference, from: Site, to: Site, newIds: N
   if (reference.kind === 'effect') {
     if (findEffectByKey(layer, key) === effect) return key
     const name = effectDisplayName(effect)
-    return findEffectByKey(layer, name) === effect ? name : layer.effects.indexOf(effect) + 1
+    return findEffectByKey(layer, name) === effect ? name : effect.id
   }
   const id = findParameterId(oldEffect, key)
   const parameter = getEffectDefinition(effect)?.params.find((each) => each.id === id)

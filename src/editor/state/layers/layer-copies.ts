@@ -1,5 +1,7 @@
 import { generateId } from '../../../base/ids.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
+import { mapFormulaReferences } from '../../../formulas/formula-references.ts'
+import { animatedPropertiesOf } from '../properties/animated-properties.ts'
 import { copyRecord } from '../working-copy.ts'
 import { mapIdsBy, mapLayerReferences } from './layer-references.ts'
 
@@ -7,6 +9,18 @@ export interface LayerCopies {
   layers: Layer[]
   /** From the ids of the sources and their effects to those of the copies. */
   newIds: ReadonlyMap<string, string>
+}
+
+/** Formulas name layers and effects by their ids where others have the same name. */
+function mapIdsInFormulas(layer: Layer, newIds: ReadonlyMap<string, string>) {
+  for (const { property } of animatedPropertiesOf(layer)) {
+    for (const modifier of property.modifiers ?? []) {
+      if (modifier.type !== 'formula') continue
+      modifier.expression = mapFormulaReferences(modifier.expression, ({ kind, key }) =>
+        kind === 'layer' || kind === 'effect' ? (newIds.get(String(key)) ?? key) : key,
+      )
+    }
+  }
 }
 
 /** Copies with ids of their own that name each other where their sources did. Other layers are named as before. */
@@ -23,6 +37,7 @@ export function copyLayersAsNew(sources: readonly Layer[]): LayerCopies {
     copy.id = newIds.get(source.id)!
     for (const effect of copy.effects) effect.id = newIds.get(effect.id)!
     mapLayerReferences(copy, mapIdsBy(newIds))
+    mapIdsInFormulas(copy, newIds)
     if (source.cutGroup) copy.cutGroup = newGroups.get(source.cutGroup)!
     return copy
   })

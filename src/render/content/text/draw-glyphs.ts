@@ -110,6 +110,12 @@ function paintGlyphs(drawing: TextDrawing, canvas: TextCanvas, run: GlyphRun, pa
   if (style.underline && fill && pass !== 'stroke') fillUnderline(canvas, run, fill)
 }
 
+/**
+ * One dash round the whole contour. A closed one leaves a hole in a stroke that is wider than a dot, as if that were
+ * the middle of a ring; the caps of an open one fill it.
+ */
+const OPEN_CONTOUR = [1e5, 0]
+
 function strokeGlyphs(
   { geometry, paints, size }: TextDrawing,
   canvas: TextCanvas,
@@ -121,6 +127,8 @@ function strokeGlyphs(
   canvas.strokeStyle = stroke
   canvas.lineJoin = 'round'
   canvas.miterLimit = 2
+  canvas.lineCap = 'round'
+  canvas.setLineDash(OPEN_CONTOUR)
   canvas.lineWidth = strokePosition === 'center' ? strokeWidth : 2 * strokeWidth
   const isInside = strokePosition === 'inside'
   const isFillOpaque = !run.fill && paints.isOpaque(style)

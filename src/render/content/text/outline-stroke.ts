@@ -81,9 +81,10 @@ export function sheetLike(
   const { a, b, c, d, e, f } = canvas.getTransform()
   sheet.setTransform(a, b, c, d, e - x, f - y)
   const { font, fontKerning, fontVariantCaps, letterSpacing, direction, textAlign, textBaseline } = canvas
-  const { strokeStyle, lineWidth, lineJoin, miterLimit } = canvas
+  const { strokeStyle, lineWidth, lineJoin, lineCap, miterLimit } = canvas
+  sheet.setLineDash(canvas.getLineDash())
   Object.assign(sheet, { font, fontKerning, fontVariantCaps, letterSpacing, direction, textAlign, textBaseline })
-  return Object.assign(sheet, { strokeStyle, lineWidth, lineJoin, miterLimit })
+  return Object.assign(sheet, { strokeStyle, lineWidth, lineJoin, lineCap, miterLimit })
 }
 
 /** Turns the picture of filled letters into a mask of all round them, without a gap at their smooth edges. */

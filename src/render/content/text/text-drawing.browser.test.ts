@@ -454,6 +454,14 @@ it.each([
   expect(stroked.filter(Boolean)).toHaveLength(0)
 })
 
+it.each(['center', 'outside'] as const)('leaves no hole in a %s stroke that is wider than a dot', (strokePosition) => {
+  const styleRuns = [run(0, 1, { strokeWidth: 40, strokeColor: blue, strokePosition })]
+  const { rows, columns, isInked } = draw(text('.', { fontSize: 100, styleRuns }))
+  const inks = rows.map((y) => columns.map((x) => (isInked(x, y) ? '#' : ' ')).join(''))
+  expect(inks.filter((ink) => ink.includes('#')).length).toBeGreaterThan(45)
+  expect(inks.filter((ink) => /# +#/.test(ink))).toEqual([])
+})
+
 it('keeps an outside stroke out of letters that have no fill', () => {
   const styleRuns = [run(0, 1, { strokeWidth: 6, strokeColor: blue, strokePosition: 'outside' })]
   const filled = draw(text('H', { fontSize: 120, styleRuns }))

@@ -29,7 +29,7 @@ const expressionOn = (layerId: string) => {
 beforeEach(() => store().newProject())
 
 describe('picked properties', () => {
-  it('are named by the layer, or by its place where two layers have one name', () => {
+  it('are named by the layer, or by its id where two layers have one name', () => {
     const logo = store().addLayer('shape', { name: 'Logo' })
     const owner = store().addLayer('shape', { name: 'Owner' })
     const reference = (path: string, from = owner) => formulaReferenceFor(comp(), from, { layerId: logo, path })
@@ -37,7 +37,7 @@ describe('picked properties', () => {
     expect(reference('transform.anchor', logo)).toBe('transform.anchorPoint')
     expect(reference('props.shape.size', logo)).toBe('thisLayer.prop("props.shape.size")')
     store().updateLayer(owner, (layer) => (layer.name = 'Logo'))
-    expect(reference('transform.opacity')).toBe('thisComp.layer(2).transform.opacity')
+    expect(reference('transform.opacity')).toBe(`thisComp.layer("${logo}").transform.opacity`)
   })
 
   it('replace a formula that is just the value, and else stand at the caret', () => {

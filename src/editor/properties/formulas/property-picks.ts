@@ -68,12 +68,14 @@ export function canPickProperty(layers: readonly Layer[], pick: PropPickTarget, 
   return !!layer && canFormulaRead(layer, path)
 }
 
-/** How a formula on the owner layer, or of the whole composition without one, names a layer. */
+/**
+ * How a formula on the owner layer, or of the whole composition without one, names a layer. Where others have its name, it
+ * is its id: the place in the stack would be another layer's after the next one is added.
+ */
 export function formulaLayerReference(comp: Composition, ownerLayerId: string | null, layer: Layer): string {
   if (layer.id === ownerLayerId) return 'thisLayer'
   const isOnlyOne = comp.layers.every(({ id, name }) => id === layer.id || name !== layer.name)
-  const position = comp.layers.findIndex(({ id }) => id === layer.id) + 1
-  return `thisComp.layer(${isOnlyOne ? quoteFormulaText(layer.name) : position})`
+  return `thisComp.layer(${quoteFormulaText(isOnlyOne ? layer.name : layer.id)})`
 }
 
 const TRANSFORM_FORMULA_NAMES: ReadonlyMap<string, string> = new Map([
@@ -94,7 +96,7 @@ function effectReference(effects: readonly EffectInstance[], path: string): stri
   const paramName = params.find(({ id }) => id === paramId)?.name
   const isOnlyParam = params.filter((param) => param.name === paramName).length === 1
   const param = paramName !== undefined && isOnlyParam ? paramName : paramId
-  return `effect(${isOnlyOne ? quoteFormulaText(name) : effects.indexOf(instance) + 1})(${quoteFormulaText(param)})`
+  return `effect(${quoteFormulaText(isOnlyOne ? name : instance.id)})(${quoteFormulaText(param)})`
 }
 
 /** The text that reads a property from a formula on the owner layer; empty when its layer isn't there. */

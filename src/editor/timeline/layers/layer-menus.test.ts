@@ -100,12 +100,12 @@ describe('the menu of properties to pick', () => {
     expect(labels(propertyPickItems(colorPick, layerOf(nullId)))).toEqual(['(No compatible properties)'])
   })
 
-  it('names a layer in a formula by its place when others have its name', () => {
+  it('names a layer in a formula by its id when others have its name', () => {
     const pick = startPick('formula')
     store().renameLayer(ids[1]!, 'C')
     const [layer] = propertyPickItems(pick, layerOf(ids[2]!))
     if (layer && 'onSelect' in layer) layer.onSelect()
     const [modifier] = layerOf(ids[0]!).transform.rotation.modifiers!
-    expect(modifier).toMatchObject({ expression: expect.stringContaining('thisComp.layer(3)') })
+    expect(modifier).toMatchObject({ expression: expect.stringContaining(`thisComp.layer("${ids[2]}")`) })
   })
 })

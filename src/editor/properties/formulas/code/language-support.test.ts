@@ -8,12 +8,15 @@ import { formulaLayers } from './decorations.ts'
 import { formulaHelpAt } from './hover-help.ts'
 import { isSignificant, scanFormulaTokens } from './scan-tokens.ts'
 
-const layers = ['Logo', 'Say "hi"'].map((name) => ({ id: name, name, color: 'red' }))
+const layers = ['Logo', 'Say "hi"'].map((name) => ({ id: `id of ${name}`, name, color: 'red' }))
 
 /** "‸" marks the place that is asked about. */
 function at(marked: string): [EditorState, number] {
   return [
-    EditorState.create({ doc: marked.replace('‸', ''), extensions: formulaLayers.of({ layers, ownLayerId: 'Logo' }) }),
+    EditorState.create({
+      doc: marked.replace('‸', ''),
+      extensions: formulaLayers.of({ layers, ownLayerId: 'id of Logo' }),
+    }),
     marked.indexOf('‸'),
   ]
 }
@@ -64,6 +67,7 @@ it.each([
   ['Math.‸random()', 'Math.random is not available.'],
   ['‸thisComp.layer(3)', 'No layer “#3” in this composition.'],
   ['‸thisComp.layer("Say \\"hi\\"")', 'Reference to the layer “Say "hi"”.'],
+  ['‸thisComp.layer("id of Logo")', 'Reference to the layer “Logo”.'],
   ['‸thisLayer', '(“Logo”)'],
   ['f‸(")",\n1)', 'Matches the closing bracket on line 2.'],
   ['[1‸)', 'Unmatched bracket.'],

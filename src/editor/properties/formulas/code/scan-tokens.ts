@@ -107,10 +107,7 @@ function findReferenced(wanted: string | undefined, { layers, ownLayerId }: Form
     )
   if (/^\d/.test(wanted)) return describe(layers[Number(wanted) - 1], `#${wanted}`)
   const name = unquote(wanted)
-  return describe(
-    layers.find((layer) => layer.name === name),
-    name,
-  )
+  return describe(layers.find((layer) => layer.name === name) ?? layers.find(({ id }) => id === name), name)
 }
 
 function canBeIndexed(token: EditorToken | undefined): boolean {

@@ -105,6 +105,21 @@ describe('undo', () => {
     }
   })
 
+  it('selects the mask that it brings back, so that the next Delete takes that and not its layer', () => {
+    const { addMaskEffect, removeEffect, selectLayers } = editorStore.getState()
+    const { id } = editorStore.getState().project.compositions[0]!.layers[0]!
+    const selected = () => editorStore.getState().selectedEffectIds
+    selectLayers([id])
+    const mask = addMaskEffect(id)
+    removeEffect(id, mask)
+    undo()
+    expect(selected()).toEqual([mask])
+    undo()
+    selectLayers([id])
+    redo()
+    expect(selected()).toEqual([mask])
+  })
+
   it('reaches back 60 steps, also when an AI client was at work before them', () => {
     for (let step = 0; step < 10; step++) runAsClient(() => rename(1, `Client ${step}`))
     for (let step = 0; step < 70; step++) rename(0, `Step ${step}`)

@@ -4,8 +4,8 @@ import type { EditorStoreState } from './editor-store-types.ts'
 
 /** The document before a step: references to its records, which never change, so a step costs nothing. */
 export type UndoSnapshot = Pick<EditorStoreState, 'project' | 'workAreas'>
-/** Also knows which layers were selected. */
-type SelectionSnapshot = UndoSnapshot & Pick<EditorStoreState, 'selectedLayerIds'>
+/** Also knows which layers and effects were selected. */
+export type SelectionSnapshot = UndoSnapshot & Pick<EditorStoreState, 'selectedLayerIds' | 'selectedEffectIds'>
 
 const MAX_UNDO_STEPS = 60
 /** Those of AI clients are counted apart: they make dozens in a minute, and the user's own before them stay in reach. */
@@ -15,6 +15,11 @@ interface UndoStep extends SelectionSnapshot {
   /** What could be redone before the step was made. */
   redone?: readonly UndoStep[]
   isByClient: boolean
+}
+
+/** Of a whole state, the rest of which would be held in vain. */
+function snapshotOf({ project, workAreas, selectedLayerIds, selectedEffectIds }: SelectionSnapshot): SelectionSnapshot {
+  return { project, workAreas, selectedLayerIds, selectedEffectIds }
 }
 
 const undoStack: UndoStep[] = []
@@ -61,10 +66,9 @@ export function runAsClient<Result>(change: () => Result): Result {
 }
 
 /** Adds an undo step that leads back to `before`. In a batch only the first one counts. */
-export function recordUndoSnapshot({ project, workAreas, selectedLayerIds }: SelectionSnapshot): void {
+export function recordUndoSnapshot(before: SelectionSnapshot): void {
   if (isSuppressed || isBatchRecorded) return
-  const redone = redoStack.splice(0)
-  push(undoStack, { project, workAreas, selectedLayerIds, redone, isByClient: isClientAtWork })
+  push(undoStack, { ...snapshotOf(before), redone: redoStack.splice(0), isByClient: isClientAtWork })
   isBatchRecorded = batchDepth > 0
 }
 
@@ -74,22 +78,22 @@ export function isSameDocument(a: UndoSnapshot, b: UndoSnapshot): boolean {
 
 /**
  * Hands the newest step that differs from the present document to `restore`, and keeps the present one for the way
- * back. When `restore` throws, the history stays as it was. Answers the layers that were selected then.
+ * back. When `restore` throws, the history stays as it was. Answers what was selected then, or null without a step.
  */
 export function jumpInHistory(
   direction: 'undo' | 'redo',
-  { project, workAreas, selectedLayerIds }: SelectionSnapshot,
+  present: SelectionSnapshot,
   restore: (step: UndoSnapshot) => void,
-): readonly string[] {
+): SelectionSnapshot | null {
   const [from, to] = direction === 'undo' ? [undoStack, redoStack] : [redoStack, undoStack]
-  const index = from.findLastIndex((step) => !isSameDocument(step, { project, workAreas }))
-  if (index < 0) return []
+  const index = from.findLastIndex((step) => !isSameDocument(step, present))
+  if (index < 0) return null
   const step = from[index]!
   withoutRecording(() => restore(step))
   from.length = index
-  push(to, { project, workAreas, selectedLayerIds, isByClient: step.isByClient })
+  push(to, { ...snapshotOf(present), isByClient: step.isByClient })
   isBatchRecorded = false
-  return step.selectedLayerIds
+  return step
 }
 
 /** Answers what rewrites the undo steps that are added from now on. */
@@ -111,8 +115,7 @@ export function reserveUndoStep(): (present: SelectionSnapshot, add: (project: P
   return (present, add) => {
     if (!own || !undoStack.includes(own)) {
       const next = undoStack.findIndex((step) => !earlier.has(step))
-      const { project, workAreas, selectedLayerIds } = undoStack[next] ?? present
-      own = { project, workAreas, selectedLayerIds, isByClient: false }
+      own = { ...snapshotOf(undoStack[next] ?? present), isByClient: false }
       undoStack.splice(next < 0 ? undoStack.length : next, 0, own)
     }
     const later = undoStack.slice(undoStack.indexOf(own) + 1)

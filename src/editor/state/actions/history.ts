@@ -1,7 +1,7 @@
 import type { Project } from '../../../document/records/document-types.ts'
 import { clampTimeToComp, exchangeCompTimes } from '../comp-times.ts'
 import { replaceDocument } from '../document-commit.ts'
-import { getActiveComp } from '../document-lookups.ts'
+import { findActiveLayer, getActiveComp } from '../document-lookups.ts'
 import type { EditorStoreState } from '../editor-store-types.ts'
 import { endLayerStylePreview, endTextStylePreview, isCompSettingsPreviewActive } from '../previews.ts'
 import { dropLockedFromSelection, sanitiseAfterHistoryJump } from '../selection-cleanup.ts'
@@ -60,9 +60,13 @@ function jump(direction: 'undo' | 'redo') {
   endTextStylePreview()
   endLayerStylePreview()
   const before = getState()
-  const selectedThen = jumpInHistory(direction, before, restore)
-  const { selectedLayerIds } = getState()
-  if (selectedLayerIds.length === 0 || before.selectedLayerIds === selectedByJump) selectAgain(before, selectedThen)
+  const then = jumpInHistory(direction, before, restore)
+  const { project, selectedLayerIds } = getState()
+  if (!then || getSelectionScope() === 'files' || project.activeCompId !== before.project.activeCompId) return
+  if (selectedLayerIds.length === 0 || before.selectedLayerIds === selectedByJump) {
+    selectAgain(before, then.selectedLayerIds)
+  }
+  selectEffectsAgain(before, then.selectedEffectIds)
 }
 
 /** As long as these stay selected, redo may choose others. */
@@ -75,7 +79,7 @@ let selectedByJump: readonly string[] | null = null
 function selectAgain(before: EditorStoreState, selectedThen: readonly string[]) {
   const { project, selectedLayerIds } = getState()
   const comp = getActiveComp(project)
-  if (!comp || comp.id !== before.project.activeCompId || getSelectionScope() === 'files') return
+  if (!comp) return
   const known = new Set(getActiveComp(before.project)?.layers.map(({ id }) => id))
   const returned = comp.layers.flatMap(({ id }) => (known.has(id) ? [] : id))
   const areLost = selectedLayerIds.length < before.selectedLayerIds.length
@@ -84,6 +88,18 @@ function selectAgain(before: EditorStoreState, selectedThen: readonly string[]) 
   if (meant.length === 0) return
   selectionActions.selectLayers(meant)
   selectedByJump = getState().selectedLayerIds
+}
+
+/** A mask that was deleted and comes back is selected as it was then: the next Delete would take its layer. */
+function selectEffectsAgain(before: EditorStoreState, selectedThen: readonly string[]) {
+  const { project, selectedLayerIds } = getState()
+  const returned = selectedLayerIds.flatMap((layerId) => {
+    const earlier = findActiveLayer(before.project, layerId)?.effects
+    const known = new Set(earlier?.map(({ id }) => id))
+    const effects = (earlier && findActiveLayer(project, layerId)?.effects) ?? []
+    return effects.flatMap(({ id }) => (selectedThen.includes(id) && !known.has(id) ? id : []))
+  })
+  if (returned.length > 0) selectionActions.selectEffects(returned)
 }
 
 function fitToDocument(draft: EditorStoreState, leftCompId: string) {

@@ -110,7 +110,8 @@ export function markHistory(): (rewrite: (project: Project) => Project) => void 
  * after it. Answers what adds something everywhere, and answers the present project with it.
  */
 export function reserveUndoStep(): (present: SelectionSnapshot, add: (project: Project) => Project) => Project {
-  const earlier = new WeakSet(undoStack)
+  // A drag that goes on is not over: what is added now lies before it, too.
+  const earlier = new WeakSet(isBatchRecorded ? undoStack.slice(0, -1) : undoStack)
   let own: UndoStep | null = null
   return (present, add) => {
     if (!own || !undoStack.includes(own)) {

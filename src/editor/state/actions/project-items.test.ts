@@ -1,4 +1,5 @@
 import { beforeEach, expect, it } from 'vitest'
+import { generateId } from '../../../base/ids.ts'
 import { createComposition, staticProperty } from '../../../document/layers/layer-factory.ts'
 import { composeLayerMatrix2D } from '../../../document/layers/layer-matrices.ts'
 import type { Asset, Project } from '../../../document/records/document-types.ts'
@@ -63,6 +64,23 @@ it('undoes edits one by one while an import goes on, and the import as a whole',
   expect([compNames(), assetIds()]).toEqual([['Comp 1'], ['clip', 'a', 'b', 'c']])
   actions.undo()
   expect(assetIds()).toEqual(['clip'])
+})
+
+it('takes a drag back as a whole, also when an import began and brought a file in the middle of it', () => {
+  const dragWithImport = () => {
+    beginUndoBatch()
+    actions.renameComp('comp', 'Half-way')
+    actions.beginImport()({ id: generateId('asset'), name: 'Picture', type: 'image' })
+    actions.renameComp('comp', 'Released')
+  }
+  dragWithImport()
+  actions.revertBatch()
+  endUndoBatch()
+  expect([compNames(), project().assets.length]).toEqual([['Comp 1'], 2])
+  dragWithImport()
+  endUndoBatch()
+  actions.undo()
+  expect([compNames(), project().assets.length]).toEqual([['Comp 1'], 3])
 })
 
 it('files loose items by kind, and clears away what nothing uses', () => {

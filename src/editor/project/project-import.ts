@@ -18,12 +18,12 @@ import { isProjectLoadCancelled } from '../services/project-file/version-gate.ts
 import { tellWhatIsMissing } from '../services/session/open-project.ts'
 import { afterOpenStep, watchForWork } from '../services/user-work.ts'
 import { editorStore } from '../state/editor-store.ts'
+import { addLate } from '../state/late-edits.ts'
 import { addFolderAncestors } from '../state/layers/folders.ts'
 import { setSelectionScope } from '../state/selection-scope.ts'
 import { copyLayersAsNew } from '../state/layers/layer-copies.ts'
 import { isAssetInUse } from '../state/layers/source-range.ts'
 import { clampName } from '../state/names.ts'
-import { runInUndoBatch } from '../state/undo-history.ts'
 import { baseNameOfPath, getFilePath } from '../../media/asset-store/desktop-paths.ts'
 import {
   dedupeDroppedFiles,
@@ -213,7 +213,7 @@ async function existingAsset(
 async function addItem(item: ImportedItem | null, batch: ImportBatch): Promise<string | null> {
   if (item?.type === 'precomp') await afterOpenStep()
   if (!item || !isOpen(batch)) return null
-  keepImport(item, batch.addAsset)
+  addLate(() => keepImport(item, batch.addAsset))
   if (item.type === 'precomp' && !batch.hasGoneOn()) editorStore.getState().openComp(item.id)
   return item.id
 }
@@ -310,7 +310,7 @@ async function importProject(file: File, key: string, batch: ImportBatch): Promi
     const comps = compositions.map((comp) => ({ ...comp, layers: copyLayersAsNew(comp.layers).layers }))
     const { addLutFile, mergeProjectAsFolder, project: present } = editorStore.getState()
     void tellWhatIsMissing({ assets, compositions: comps }, hasSameColors(project, present) ? [] : [OTHER_COLORS])
-    return runInUndoBatch(() => {
+    return addLate(() => {
       const folderId = mergeProjectAsFolder(name, comps, assets, key, folders)
       // Their ids come from their contents, so the effects find them as they are.
       for (const lutFile of project.lutFiles ?? []) addLutFile(lutFile)

@@ -110,14 +110,34 @@ describe('the project panel', () => {
     pressKey()
     beginUndoBatch()
     store().setPropertyValue(title, 'transform.opacity', 50)
+    store().selectEffects(['drawn'])
     await importMediaFile(second)
     endUndoBatch()
     await arrival
-    expect(store()).toMatchObject({ selectedLayerIds: [title], textEditLayerId: title })
+    const selected = { selectedLayerIds: [title], selectedEffectIds: ['drawn'] }
+    expect(store()).toMatchObject({ ...selected, textEditLayerId: title })
     store().undo()
     const layers = store().project.compositions[0]!.layers
     expect(layers.map(({ name }) => name)).toEqual(['first', 'Text'])
     expect(layers[1]!.transform.opacity.value).toBe(50)
+  })
+
+  it('lets all be redone that was undone while dropped files were read, and keeps these then', async () => {
+    const names = () => store().project.compositions[0]!.layers.map(({ name }) => name)
+    store().addLayer('solid', { name: 'Ground' })
+    store().addLayer('text', { name: 'Title' })
+    store().addLayer('solid', { name: 'Bar' })
+    const arrival = addDroppedFilesAt(Promise.resolve([await png('photo.png', 3)]), 2)
+    store().undo()
+    store().undo()
+    await arrival
+    expect(names()).toEqual(['Ground', 'photo'])
+    store().redo()
+    store().redo()
+    expect(names()).toEqual(['Bar', 'Title', 'Ground', 'photo'])
+    expect(store().project.assets).toHaveLength(1)
+    for (let step = 0; step < 3; step++) store().undo()
+    expect([names(), store().project.assets]).toEqual([['Ground'], []])
   })
 
   it('keeps its lines where they are when one is selected, so that the last is opened by a double click', async () => {

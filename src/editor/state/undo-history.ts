@@ -130,6 +130,17 @@ export function reserveUndoStep(): (present: SelectionSnapshot, add: (project: P
   }
 }
 
+/**
+ * After a step that the user hasn't made: what could be redone before it can still be, with what the step brought. Does
+ * nothing when the newest step doesn't lead back to `before`.
+ */
+export function keepRedoSteps(before: Project, rewrite: (project: Project) => Project): void {
+  const step = undoStack.at(-1)
+  if (step?.project !== before || !step.redone) return
+  redoStack.push(...step.redone.map((undone) => ({ ...undone, project: rewrite(undone.project) })))
+  step.redone = []
+}
+
 /** By id, all media that the present project shows, or that undo or redo can still bring back; each as it was last. */
 export function usedAssets(present: Project): Map<string, Asset> {
   const lists = new Set([present, ...projectsInHistory()].map(({ assets }) => assets))

@@ -3,13 +3,14 @@ import type { ProjectItemRef } from '../../kit/drag-data.ts'
 import { showStatusMessage } from '../../services/feedback/status-message.ts'
 import { afterOpenStep, watchForWork } from '../../services/user-work.ts'
 import { editorStore } from '../../state/editor-store.ts'
+import { addLate } from '../../state/late-edits.ts'
 import { runInUndoBatch } from '../../state/undo-history.ts'
 import { keepImport } from '../imports/imported-item.ts'
 import { importDroppedFiles } from './import-dropped-files.ts'
 
-/** Puts the layers into the stack in the order of the items, with the first at `index`, and selects them. */
-function addLayersAt<Item>(items: readonly Item[], index: number, add: (item: Item) => string | null) {
-  const { reorderLayer, selectLayers } = editorStore.getState()
+/** Puts the layers into the stack in the order of the items, with the first at `index`. Answers their ids. */
+function addLayersAt<Item>(items: readonly Item[], index: number, add: (item: Item) => string | null): string[] {
+  const { reorderLayer } = editorStore.getState()
   const created: string[] = []
   for (const item of items.toReversed()) {
     const layerId = add(item)
@@ -17,7 +18,11 @@ function addLayersAt<Item>(items: readonly Item[], index: number, add: (item: It
     if (index > 0) reorderLayer(layerId, index)
     created.unshift(layerId)
   }
-  if (created.length > 0) selectLayers(created)
+  return created
+}
+
+function selectCreated(layerIds: readonly string[]) {
+  if (layerIds.length > 0) editorStore.getState().selectLayers(layerIds)
 }
 
 function addAssetLayer({ id, type, name, width, height, duration }: Asset): string {
@@ -43,7 +48,7 @@ export function addProjectItem({ kind, id }: ProjectItemRef): string | null {
 }
 
 export function addProjectItemsAt(items: readonly ProjectItemRef[], index: number): void {
-  runInUndoBatch(() => addLayersAt(items, index, addProjectItem))
+  runInUndoBatch(() => selectCreated(addLayersAt(items, index, addProjectItem)))
 }
 
 /**
@@ -62,15 +67,17 @@ export async function addDroppedFilesAt(files: Promise<readonly File[]>, index: 
     return
   }
   if (project.activeCompId !== activeCompId) {
-    runInUndoBatch(() => items.forEach((item) => keepImport(item)))
+    addLate(() => items.forEach((item) => keepImport(item)))
     showStatusMessage('Imported into the project. Another composition is open now, so no layers were added.')
     return
   }
-  runInUndoBatch(() => {
-    addLayersAt(items, index, (item) => {
+  addLate(() => {
+    const created = addLayersAt(items, index, (item) => {
       keepImport(item)
       return addProjectItem({ kind: item.type === 'precomp' ? 'comp' : 'asset', id: item.id })
     })
+    // Selecting the layers, even for a moment, would end the drawing of a mask and drop the selected keyframes.
     if (hasGoneOn()) editorStore.setState({ selectedLayerIds })
+    else selectCreated(created)
   })
 }

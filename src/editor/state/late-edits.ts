@@ -1,0 +1,53 @@
+import type { Project } from '../../document/records/document-types.ts'
+import type { Layer } from '../../document/records/layer-types.ts'
+import { findComp } from './document-lookups.ts'
+import { getState } from './store-state.ts'
+import { keepRedoSteps, runInUndoBatch } from './undo-history.ts'
+
+interface Item {
+  id: string
+}
+
+function addedTo<Kind extends Item>(before: readonly Kind[] = [], after: readonly Kind[] = []): Kind[] {
+  const known = new Set(before.map(({ id }) => id))
+  return after.filter(({ id }) => !known.has(id))
+}
+
+/** Each new layer comes above what it lies above in `after`. */
+function withNewLayers(layers: readonly Layer[], before: readonly Layer[], after: readonly Layer[]): Layer[] {
+  const joined = [...layers]
+  for (const layer of addedTo(before, after).toReversed()) {
+    const below = new Set(after.slice(after.indexOf(layer) + 1).map(({ id }) => id))
+    const place = joined.findIndex(({ id }) => below.has(id))
+    joined.splice(place < 0 ? joined.length : place, 0, layer)
+  }
+  return joined
+}
+
+function withAdditions(project: Project, before: Project, after: Project): Project {
+  const compositions = project.compositions.map((comp) => {
+    const [old, next] = [findComp(before, comp.id), findComp(after, comp.id)]
+    return old && next && old !== next ? { ...comp, layers: withNewLayers(comp.layers, old.layers, next.layers) } : comp
+  })
+  const folders = addedTo(before.folders, after.folders)
+  const lutFiles = addedTo(project.lutFiles, after.lutFiles)
+  return {
+    ...project,
+    compositions: [...compositions, ...addedTo(before.compositions, after.compositions)],
+    assets: [...project.assets, ...addedTo(before.assets, after.assets)],
+    ...(folders.length > 0 && { folders: [...(project.folders ?? []), ...folders] }),
+    ...(lutFiles.length > 0 && { lutFiles: [...(project.lutFiles ?? []), ...lutFiles] }),
+  }
+}
+
+/**
+ * One undo step for what arrives by itself and is only added, such as a film that was read for seconds. What the user has
+ * undone meanwhile can still be redone, and holds it then, too.
+ */
+export function addLate<Result>(add: () => Result): Result {
+  const { project: before } = getState()
+  const result = runInUndoBatch(add)
+  const { project: after } = getState()
+  if (after !== before) keepRedoSteps(before, (project) => withAdditions(project, before, after))
+  return result
+}

@@ -5,12 +5,12 @@ import { isCameraLayer } from '../../../document/records/three-d-switch.ts'
 import { shapePropsOf } from '../../../document/records/value-predicates.ts'
 import { restoredCompTime } from '../comp-times.ts'
 import { changeDocument } from '../document-commit.ts'
-import { compContainsComp, findComp, getActiveComp } from '../document-lookups.ts'
+import { compContainsComp, findComp, findLayer, getActiveComp } from '../document-lookups.ts'
 import { getEditorClipboard, pasteLutFiles } from '../editor-clipboard.ts'
 import { nameCopiesInFormulas } from '../layers/formula-names.ts'
-import { copyLayersAsNew } from '../layers/layer-copies.ts'
+import { copiedPieceOf, copyLayersAsNew } from '../layers/layer-copies.ts'
 import { mapIdsBy, mapLayerReferences } from '../layers/layer-references.ts'
-import { unparentKeepingLook } from '../layers/parenting.ts'
+import { isPlainlyParented, unparentKeepingLook } from '../layers/parenting.ts'
 import { keepParticleLives } from '../layers/particle-lives.ts'
 import { beginLayerAt, clampLayerToSource, layerAssetId, writeSource } from '../layers/source-range.ts'
 import { firstContentIndex } from '../layers/stack-position.ts'
@@ -84,6 +84,8 @@ function withoutFormerParents(
   const parentIds = new Set([...layers, ...present].map(({ id }) => id))
   return layers.map((layer) => {
     if (!layer.parentId || parentIds.has(layer.parentId)) return layer
+    const parent = findLayer(from, layer.parentId)
+    if (parent && !isPlainlyParented(layer) && copiedPieceOf(parent, 'tracker', layers)) return layer
     const free = copyRecord(layer)
     unparentKeepingLook(from, free, time)
     return free
@@ -137,7 +139,10 @@ function pasteLayers(): readonly Layer[] {
     const sources = before ? pastableLayers(copies, before, project) : []
     if (!comp || !before || sources.length === 0) return
     const time = copied.comp.id === comp.id ? draft.currentTime : restoredCompTime(draft, copied.comp)
-    const { layers, newIds } = copyLayersAsNew(withoutFormerParents(sources, copied.comp, before.layers, time))
+    const { layers, newIds } = copyLayersAsNew(
+      withoutFormerParents(sources, copied.comp, before.layers, time),
+      copied.comp.layers,
+    )
     rejoinPieces(layers, sources, before.layers)
     const presentIds = new Set([...before.layers, ...layers].map(({ id }) => id))
     const formerIds = copied.comp.layers.map(({ id }) => id)

@@ -68,6 +68,25 @@ describe('pasted layers', () => {
     actions.pasteLayers()
     expect(activeComp().layers[0]!.cutGroup).toBe(later!.cutGroup)
   })
+
+  it('follow the copied piece of a cut film whose first piece their sources name, as duplicates do', () => {
+    openTestComp([testLayer('shape', 'ring'), testLayer('video', 'film', { inPoint: 0, outPoint: 6 })])
+    actions.setLayerParentStabilized('ring', 'film')
+    actions.splitLayers(['film'], 3)
+    const [later] = editorStore.getState().selectedLayerIds
+    const expectFollowed = () => {
+      const [ring, film] = editorStore.getState().selectedLayerIds.map(layerNamed)
+      expect(ring).toMatchObject({ parentId: film!.id, parentStabilized: true })
+    }
+    actions.duplicateLayers(['ring', later!])
+    expectFollowed()
+    actions.copyLayers(['ring', later!])
+    actions.pasteLayers()
+    expectFollowed()
+    openTestComp([])
+    actions.pasteLayers()
+    expectFollowed()
+  })
 })
 
 it('puts a layer whose parent stays behind where it was on screen', () => {

@@ -10,7 +10,7 @@ describe('propertyRange', () => {
   it.each([
     ['transform.rotation', {}],
     ['transform.rotation.mod.m.amplitude', { min: 0 }],
-    ['transform.opacity.mod.m.multiplier', {}],
+    ['transform.opacity.mod.m.multiplier', { decimals: 6 }],
     ['props.precomp.volume', { min: -60, max: 60 }],
     ['props.precomp.timeRemap', { min: 0 }],
     ['props.precomp.timeOffset', {}],

@@ -10,6 +10,8 @@ import { effectiveParamMin, findEffectParam } from './parameter-rules.ts'
 export const NO_RANGE: ValueRange = Object.freeze({})
 
 const FROM_ZERO: ValueRange = { min: 0 }
+/** With fewer decimals, a hand that follows another at 1/60 of its speed would go wrong within a turn. */
+const FACTOR: ValueRange = { decimals: 6 }
 
 /** By the name of a modifier's setting. */
 const RANGE_OF_SETTING: ReadonlyMap<string, ValueRange> = new Map([
@@ -18,6 +20,9 @@ const RANGE_OF_SETTING: ReadonlyMap<string, ValueRange> = new Map([
   ['decay', FROM_ZERO],
   ['maxBounces', { min: 0, max: 20, integer: true }],
   ['averageTime', FROM_ZERO],
+  ['multiplier', FACTOR],
+  ['multiplierY', FACTOR],
+  ['multiplierZ', FACTOR],
 ])
 
 /** Which values a path takes. The bounds of some effect parameters depend on others, which are read at `time`. */

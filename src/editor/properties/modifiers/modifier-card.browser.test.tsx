@@ -51,8 +51,18 @@ it('has a field for each axis once they are apart', async () => {
   expect(document.querySelectorAll('[data-modifier-type] [data-scrub-field]')).toHaveLength(1)
   await mouse.click(named('Time drift axis: link axes'))
   await mouse.click(document.querySelector('[aria-label^="Rate Y:"]')!)
-  await userEvent.keyboard('7{Enter}')
-  expect(modifierOf('b', 'transform.position')).toMatchObject({ multiplier: { value: 0 }, multiplierY: { value: 7 } })
+  await userEvent.keyboard('1/120{Enter}')
+  expect(modifierOf('b', 'transform.position')).toMatchObject({
+    multiplier: { value: 0 },
+    multiplierY: { value: expect.closeTo(1 / 120, 6) },
+  })
+})
+
+it('keeps the ratio of a hand that follows another at a sixtieth of its speed', async () => {
+  show('transform.rotation', 'parent')
+  await mouse.click(document.querySelector('[aria-label^="Multiplier:"]')!)
+  await userEvent.keyboard('1/60{Enter}')
+  expect(modifierOf('b', 'transform.rotation')).toMatchObject({ multiplier: { value: expect.closeTo(1 / 60, 6) } })
 })
 
 it('is renamed, and called by its kind again without a name', async () => {

@@ -1,4 +1,5 @@
 import { isSameValue } from '../../../base/same-value.ts'
+import { propertyRange } from '../../../document/effects/property-ranges.ts'
 import { interpolateKeyframesForPath } from '../../../document/evaluation/keyframe-interpolation.ts'
 import { useStoreWhenOnScreen } from '../../kit/on-screen.ts'
 import { ScrubField } from '../../kit/scrub-field/scrub-field.tsx'
@@ -72,6 +73,7 @@ export function AxisPairRow({ layerId, label, xPath, yPath, z, perPixel, animata
       label={`${label} ${'XYZ'[index]}`}
       value={axis.value as number}
       perPixel={perPixel}
+      maxDecimals={propertyRange(undefined, axis.path).decimals}
       animated={axis.isKeyed}
       onChange={(value) => commit(axis, value)}
     />

@@ -40,7 +40,8 @@ export function deleteProjectItems(items: readonly ProjectItem[]): void {
     }
   })
   tellOfRemovedLayers(project.compositions, editorStore.getState().project.compositions)
-  selectItems([])
+  // Once undo has brought them back, the next key means them: a name that is typed for one would run as shortcuts.
+  selectItems(items.map(({ id }) => id))
 }
 
 /** Keys such as Delete then mean what is selected in the composition, no longer the item that led there. */

@@ -15,7 +15,7 @@ import { ProjectPanelStore, selectItems, startRenaming } from './panel-state.ts'
 /** Keys for the panel that was worked in last. Answers what ends them. */
 export function installProjectPanelKeys(): () => void {
   const endScope = registerScopeHandler('files', {
-    hasSelection: () => ProjectPanelStore.get().selectedIds.length > 0,
+    hasSelection: () => selectedItems().length > 0,
     clearSelection: () => selectItems([]),
   })
   const takeKey = (event: KeyboardEvent) => {

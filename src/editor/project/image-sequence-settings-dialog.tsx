@@ -7,7 +7,6 @@ import { DialogFooter } from '../kit/windows/dialog-pieces.tsx'
 import { FloatingWindow } from '../kit/windows/floating-window.tsx'
 import { editorStore } from '../state/editor-store.ts'
 import { clampName, MAX_NAME_LENGTH } from '../state/names.ts'
-import { formatTimecode } from '../state/time-functions.ts'
 import { runInUndoBatch } from '../state/undo-history.ts'
 import styles from './project-panel.module.css'
 
@@ -74,7 +73,8 @@ function OpenSequenceSettings({
         <dt>Frames</dt>
         <dd>{frames}</dd>
         <dt>Duration</dt>
-        <dd>{formatTimecode(frames / fps, fps)}</dd>
+        {/* Not as a timecode: at rates such as 4.75 its seconds are longer or shorter than real ones. */}
+        <dd>{(frames / fps).toFixed(2)}s</dd>
         {asset.width && asset.height && (
           <>
             <dt>Size</dt>

@@ -65,6 +65,22 @@ it('names the layers that can no longer follow each other', async () => {
   expect(document.body.textContent).toContain(note)
 })
 
+it('names the layers that stay behind when the composition with their film is moved', async () => {
+  openTestComp([testLayer('shape', 'ring'), testLayer('shape', 'title'), testLayer('video', 'film', { outPoint: 6 })])
+  store().setLayerParentStabilized('ring', 'film')
+  store().splitLayers(['film'], 3)
+  const [later] = store().selectedLayerIds
+  const note = '‘ring’ will follow ‘film’ only until the new composition is moved'
+  await open(later!)
+  expect(document.body.textContent).toContain(`${note} in time.`)
+  await userEvent.keyboard('{Escape}')
+  await open('title', later!)
+  expect(document.body.textContent).toContain(`${note}.`)
+  await userEvent.keyboard('{Escape}')
+  await open('ring', later!)
+  expect(document.body.textContent).not.toContain(note)
+})
+
 it('names the layers whose formulas become keyframes, as they read a control on the other side', async () => {
   const formula = (path: string) => {
     store().addModifier('a', path, 'formula')

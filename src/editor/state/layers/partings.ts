@@ -1,5 +1,5 @@
 import { layerWorldMatrix } from '../../../document/layers/layer-matrices.ts'
-import { picturePiecesOf } from '../../../document/evaluation/cut-pieces.ts'
+import { picturePiecesOf, piecesOf } from '../../../document/evaluation/cut-pieces.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import { findLayer } from '../../../document/records/layer-lookup.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
@@ -62,6 +62,21 @@ export function partingsOf(comp: Composition, movedIds: ReadonlySet<string>): Pa
       if (!followed) return []
       const isCarried = use === 'parent' && (isMoving(comp, followed) || isSlanted(comp, follower))
       return isCarried || use === 'outline' ? [{ follower, followed }] : []
+    }),
+  )
+}
+
+/**
+ * Whose film moves into a composition without them. They go on with a hidden copy of it, which stays where and when it
+ * is if the composition is moved.
+ */
+export function stayingFollowersOf(comp: Composition, movedIds: ReadonlySet<string>): Parting[] {
+  const staying = comp.layers.filter(({ id }) => !movedIds.has(id))
+  return staying.flatMap((follower) =>
+    namedLayers(follower).flatMap(({ id, use }) => {
+      const film = use === 'tracker' ? findLayer(comp, id) : null
+      const followed = film && piecesOf(film, comp.layers).find((piece) => movedIds.has(piece.id))
+      return followed ? [{ follower, followed }] : []
     }),
   )
 }

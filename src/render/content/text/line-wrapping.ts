@@ -12,7 +12,7 @@ const HYPHENATED =
 
 /** With the signs around them, as those of prices, times and years, and with the blanks that group digits. */
 const NUMBERS =
-  /(?:\p{Lu}{1,3}(?=\p{Sc}))?[\p{Sc}\p{Sm}\p{Ps}\p{Pi}\p{Pd}#]*\d(?:[\d.,:'’]|\p{Sc}(?=\d)|[\u00a0\u202f](?=[\d\p{Sc}%]))*(?:[\p{Sm}\p{P}°]|\p{Sc}(?!\d))*/gu
+  /(?:\p{Lu}{1,3}(?=\p{Sc}))?[\p{Sc}\p{Sm}\p{Ps}\p{Pi}\p{Pd}#§"']*\d(?:[\d.,:'’]|\p{Sc}(?=\d)|[\u00a0\u202f](?=[\d\p{Sc}%]))*(?:[\p{Sm}\p{P}]|°(?:[CF](?!\p{L}))?|\p{Sc}(?!\d))*/gu
 /** What is left of a shorter one on a line would be read as another number. */
 const LONGEST_WHOLE_NUMBER = 14
 

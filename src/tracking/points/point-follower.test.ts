@@ -43,6 +43,31 @@ it.each(['medium', 'high'] as const)('stays on its cell of a checkered logo, at 
   expect(Math.max(...errors)).toBeLessThan(1)
 })
 
+it.each(['medium', 'high'] as const)('stays on its brick of a wall, between pixels too, at quality %s', (quality) => {
+  const random = seededRandom(1)
+  const placeAt = (frame: number) => ({ x: 45 + 2.5 * Math.sin(0.8 * frame), y: 45 + 2.5 * Math.cos(0.6 * frame) })
+  const isJoint = (x: number, y: number) => {
+    const row = Math.floor(y / 10)
+    return y - 10 * row < 2 || (((x + 12 * (row & 1)) % 24) + 24) % 24 < 2
+  }
+  const offsets = [-0.9, -0.3, 0.3, 0.9].flatMap((x) => [-0.9, -0.3, 0.3, 0.9].map((y) => ({ x, y })))
+  const wall = (frame: number): GrayPatch => {
+    const { x, y } = placeAt(frame)
+    const zoom = 1 + 0.003 * frame
+    const data = new Float64Array(90 * 90).map((_, at) => {
+      const [u, v] = [(at % 90) + 0.5 - x, Math.floor(at / 90) + 0.5 - y]
+      const joints = offsets.filter((by) => isJoint((u + by.x) / zoom, (v + by.y) / zoom)).length
+      return 110 + 5 * joints + 8 * (random() - 0.5)
+    })
+    return { x: 0, y: 0, width: 90, height: 90, data }
+  }
+  const follower = new PointFollower({ trackSize: 34, confidence: 0.55, quality }, wall(0), placeAt(0))
+  const errors = Array.from({ length: 25 }, (_, index) =>
+    vectorDistance(follower.follow(wall(index + 1)), placeAt(index + 1)),
+  )
+  expect(Math.max(...errors)).toBeLessThan(1)
+})
+
 const softStep = (distance: number) => Math.min(1, Math.max(0, distance + 0.5))
 
 /** A camera's picture of a shape that turns around a moving point, and grows, before a mottled wall. */

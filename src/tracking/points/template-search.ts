@@ -83,7 +83,7 @@ export class TemplateSearch {
       const close = this.bestNear({ x, y }, CLOSE)
       if (close.score > onCourse.score) onCourse = close
     }
-    return onCourse.score >= best.score - SCORE_LEEWAY ? onCourse : best
+    return this.#peakScore(onCourse) >= this.#peakScore(best) - SCORE_LEEWAY ? onCourse : best
   }
 
   /** Goes on around a best place for as long as that improves. */
@@ -113,6 +113,19 @@ export class TemplateSearch {
       x: x + parabolicPeakOffset(this.#scoreAt(x - 1, y), score, this.#scoreAt(x + 1, y)),
       y: y + parabolicPeakOffset(this.#scoreAt(x, y - 1), score, this.#scoreAt(x, y + 1)),
     }
+  }
+
+  /** What the match would score at its peak: half a pixel beside it, fine things such as joints of bricks match less. */
+  #peakScore({ x, y, score }: TemplateMatch): number {
+    const rise = (before: number, after: number) => {
+      const bend = 2 * score - before - after
+      return bend > 0 ? (after - before) ** 2 / (8 * bend) : 0
+    }
+    return (
+      score +
+      rise(this.#scoreAt(x - 1, y), this.#scoreAt(x + 1, y)) +
+      rise(this.#scoreAt(x, y - 1), this.#scoreAt(x, y + 1))
+    )
   }
 
   /** NaN where the template doesn't fit in. */

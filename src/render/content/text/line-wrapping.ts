@@ -81,10 +81,12 @@ function breakBesideNumber(
 ): WordBreak | null {
   const seenFrom = Math.max(0, cut - LONGEST_WHOLE_NUMBER)
   for (const { 0: number, index } of text.slice(seenFrom, cut + LONGEST_WHOLE_NUMBER).matchAll(NUMBERS)) {
-    const start = seenFrom + index - from
-    const end = start + number.length
+    const end = seenFrom + index + number.length - from
     if (end < cut - from) continue
-    if (start < 0 || start >= cut - from || number.length > LONGEST_WHOLE_NUMBER) return null
+    // A dash that ended the line before is no part of it, but the rest of a number that was cut there isn't whole.
+    const start = Math.max(0, seenFrom + index - from)
+    const isRest = /\d/.test(text.slice(seenFrom + index, from))
+    if (isRest || start >= cut - from || number.length > LONGEST_WHOLE_NUMBER) return null
     if (start === 0 || end === cut - from) return { end, hyphen: false }
     return { end: start, hyphen: HYPHENATED.test(text.slice(from, from + start)) && hyphenFits(start) }
   }

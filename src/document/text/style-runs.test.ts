@@ -69,5 +69,8 @@ describe('editing a styled text', () => {
     expect(diffText('abcabc', 'abc')).toEqual({ at: 3, removed: 3, inserted: 0 })
     expect(diffText('aXb', 'aYb')).toEqual({ at: 1, removed: 1, inserted: 1 })
     expect(diffText('aa', 'aaa')).toEqual({ at: 2, removed: 0, inserted: 1 })
+    // All of these begin with the same code unit, and the last two end with the same one.
+    expect(diffText('😀😁😃', '😀😃')).toEqual({ at: 2, removed: 2, inserted: 0 })
+    expect(diffText('😀', '🈀')).toEqual({ at: 0, removed: 2, inserted: 2 })
   })
 })

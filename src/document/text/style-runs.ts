@@ -145,13 +145,18 @@ export interface TextEdit {
   inserted: number
 }
 
+/** Whether a character of two code units, such as an emoji, is parted there. */
+const partsCharacter = (text: string, index: number) => (text.codePointAt(index - 1) ?? 0) > 0xffff
+
 /** The one change that makes a text out of another. */
 export function diffText(before: string, after: string): TextEdit {
   const shorter = Math.min(before.length, after.length)
   let at = 0
   while (at < shorter && before[at] === after[at]) at++
+  if (partsCharacter(before, at) || partsCharacter(after, at)) at--
   let tail = 0
   while (tail < shorter - at && before.at(-1 - tail) === after.at(-1 - tail)) tail++
+  if (partsCharacter(before, before.length - tail) || partsCharacter(after, after.length - tail)) tail--
   return { at, removed: before.length - at - tail, inserted: after.length - at - tail }
 }
 

@@ -20,11 +20,13 @@ describe('propertyRange', () => {
     expect(propertyRange(createLayer('precomp', createComposition()), path)).toEqual(expected)
   })
 
-  it('takes the bounds of a control that the user defined', () => {
+  it('takes the bounds of a control that the user defined, and keeps the decimals of a ratio', () => {
     const layer = createLayer('solid', createComposition())
-    const control = { id: 'c', name: 'C', type: 'number' as const, min: 2, max: 9, integer: true, limitRange: true }
-    layer.effects.push({ id: 'f', effectId: 'pseudo-effect', enabled: true, params: {}, pseudoParams: [control] })
-    expect(propertyRange(layer, 'effects.f.c')).toMatchObject({ min: 2, max: 9, integer: true })
+    const whole = { id: 'c', name: 'C', type: 'number' as const, min: 2, max: 9, integer: true, limitRange: true }
+    const ratio = { id: 'r', name: 'R', type: 'number' as const, min: 0, max: 1 }
+    layer.effects.push({ id: 'f', effectId: 'pseudo-effect', enabled: true, params: {}, pseudoParams: [whole, ratio] })
+    expect(propertyRange(layer, 'effects.f.c')).toEqual({ min: 2, max: 9, integer: true })
+    expect(propertyRange(layer, 'effects.f.r')).toEqual({ min: 0, max: 1, decimals: 6 })
   })
 })
 

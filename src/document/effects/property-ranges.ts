@@ -6,12 +6,14 @@ import type { Color, PropertyValue } from '../records/value-types.ts'
 import { getEffectDefinition } from './effect-definitions.ts'
 import type { EffectParamDefinition } from './effect-types.ts'
 import { effectiveParamMin, findEffectParam } from './parameter-rules.ts'
+import { PSEUDO_EFFECT_ID } from './pseudo-effects.ts'
 
 export const NO_RANGE: ValueRange = Object.freeze({})
 
 const FROM_ZERO: ValueRange = { min: 0 }
 /** With fewer decimals, a hand that follows another at 1/60 of its speed would go wrong within a turn. */
-const FACTOR: ValueRange = { decimals: 6 }
+const DECIMALS_OF_FACTORS = 6
+const FACTOR: ValueRange = { decimals: DECIMALS_OF_FACTORS }
 
 /** By the name of a modifier's setting. */
 const RANGE_OF_SETTING: ReadonlyMap<string, ValueRange> = new Map([
@@ -50,7 +52,9 @@ function effectParamRange(layer: Layer, path: string, time: number | undefined):
   if (!found?.param) return NO_RANGE
   const { instance, param } = found
   const { max, integer, unit } = param
-  const decimals = decimalsOf(param)
+  // Formulas may take what the user defined for a factor.
+  const isForFormulas = instance.effectId === PSEUDO_EFFECT_ID && param.type === 'number' && !integer
+  const decimals = isForFormulas ? DECIMALS_OF_FACTORS : decimalsOf(param)
   const min = effectiveParamMin(param, instance, getEffectDefinition(instance)!.params, time)
   return {
     ...(min !== undefined && { min }),

@@ -47,12 +47,3 @@ it('selects the copies of compositions, so that the next key names or deletes th
   expect(selectedItems().map(({ name }) => name)).toEqual(['Film 2'])
   expect(getSelectionScope()).toBe('files')
 })
-
-it('selects deleted items again when undo brings them back, so that F2 names them instead of running the name', () => {
-  openTestComp([])
-  actions.addAsset({ id: 'song', name: 'Song', type: 'audio', duration: 2 })
-  deleteProjectItems(buildProjectItemList(editorStore.getState().project, () => true).filter(({ id }) => id === 'song'))
-  expect(selectedItems()).toEqual([])
-  actions.undo()
-  expect(selectedItems().map(({ name }) => name)).toEqual(['Song'])
-})

@@ -40,7 +40,7 @@ export function deleteProjectItems(items: readonly ProjectItem[]): void {
     }
   })
   tellOfRemovedLayers(project.compositions, editorStore.getState().project.compositions)
-  // Once undo has brought them back, the next key means them: a name that is typed for one would run as shortcuts.
+  // For when undo brings them back: a name that is typed for one would run as shortcuts.
   selectItems(items.map(({ id }) => id))
 }
 

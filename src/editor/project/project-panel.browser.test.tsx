@@ -174,6 +174,17 @@ describe('the project panel', () => {
     expect(ProjectPanelStore.get().selectedIds).toEqual(ids.slice(1))
   })
 
+  it('selects what undo brings back after it was deleted, so that F2 names it instead of running the name', async () => {
+    await importFiles([await png('logo.png', 3)])
+    const { id } = store().project.assets[0]!
+    await vi.waitFor(() => expect(line(id).ariaSelected).toBe('true'))
+    await userEvent.keyboard('{Delete}')
+    await vi.waitFor(() => expect(lines()).toHaveLength(1))
+    expect(ProjectPanelStore.get().selectedIds).toEqual([])
+    store().undo()
+    await vi.waitFor(() => expect(line(id).ariaSelected).toBe('true'))
+  })
+
   it('leaves "select all" to the layers of a composition that was just copied, lest Delete empties the project', async () => {
     selectItems([store().project.compositions[0]!.id])
     setSelectionScope('files')

@@ -120,11 +120,19 @@ function ItemList({ items }: { items: readonly ProjectItem[] }) {
   const expansion = useEditor(({ project }) => project.uiState?.panelExpansion)
   const box = useStore(SelectionBoxStore, (state) => state.box)
   const ids = items.map(({ id }) => id).join()
+  const removedIds = useRef<readonly string[]>([])
   useEffect(() => {
-    // What can't be seen any more isn't selected.
+    // What can't be seen any more isn't selected. What was removed is again when undo brings it back: the next key means it.
     const visible = new Set(ids.split(','))
     const selected = ProjectPanelStore.get().selectedIds
-    if (selected.some((id) => !visible.has(id))) selectItems(selected.filter((id) => visible.has(id)))
+    const hidden = selected.filter((id) => !visible.has(id))
+    const returned = removedIds.current.filter((id) => visible.has(id))
+    if (hidden.length > 0) {
+      const { assets, compositions, folders = [] } = editorStore.getState().project
+      const present = new Set([...assets, ...compositions, ...folders].map(({ id }) => id))
+      removedIds.current = hidden.filter((id) => !present.has(id))
+      selectItems(selected.filter((id) => visible.has(id)))
+    } else if (selected.length === 0 && returned.length > 0) selectItems(returned)
   }, [ids])
 
   function press(event: PointerEvent<HTMLDivElement>) {

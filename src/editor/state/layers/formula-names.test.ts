@@ -75,7 +75,11 @@ describe('formulas', () => {
     expect(changeOfPicture([2], edits)).toBeNull()
     actions.openComp(actions.duplicateComp('comp'))
     const [copy] = activeComp().layers.filter(({ name }) => name === 'Reader')
-    expect(formulas(copy!.id)[0]).toContain(`layer("${activeComp().layers.at(-1)!.id}")`)
+    const { id, effects } = activeComp().layers.at(-1)!
+    expect(formulas(copy!.id)).toEqual([
+      expect.stringContaining(`layer("${id}")`),
+      expect.stringContaining(`prop("effects.${effects[0]!.id}.p1")`),
+    ])
   })
 
   it('on copies read the copies of what they read, wherever those go', () => {

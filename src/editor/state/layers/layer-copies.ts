@@ -5,7 +5,7 @@ import { videoTrackers } from '../../../document/records/property-paths.ts'
 import { mapFormulaReferences } from '../../../formulas/formula-references.ts'
 import { animatedPropertiesOf } from '../properties/animated-properties.ts'
 import { copyRecord } from '../working-copy.ts'
-import { type LayerUse, mapLayerReferences } from './layer-references.ts'
+import { type LayerUse, mapIdsBy, mapIdsInPath, mapLayerReferences } from './layer-references.ts'
 
 /** Uses in which who names a layer goes on with what was cut from it. */
 export const PIECES_FOLLOWED: ReadonlyMap<LayerUse | undefined, typeof piecesOf> = new Map([
@@ -22,14 +22,16 @@ export interface LayerCopies {
   newIds: ReadonlyMap<string, string>
 }
 
-/** Formulas name layers and effects by their ids where others have the same name. */
+/** Formulas name layers and effects by their ids where others have the same name, and effects in the paths of properties. */
 function mapIdsInFormulas(layer: Layer, newIds: ReadonlyMap<string, string>) {
+  const mapId = mapIdsBy(newIds)
   for (const { property } of animatedPropertiesOf(layer)) {
     for (const modifier of property.modifiers ?? []) {
       if (modifier.type !== 'formula') continue
-      modifier.expression = mapFormulaReferences(modifier.expression, ({ kind, key }) =>
-        kind === 'layer' || kind === 'effect' ? (newIds.get(String(key)) ?? key) : key,
-      )
+      modifier.expression = mapFormulaReferences(modifier.expression, ({ kind, key }) => {
+        if (kind === 'path') return mapIdsInPath(key, mapId) ?? key
+        return kind === 'layer' || kind === 'effect' ? (newIds.get(String(key)) ?? key) : key
+      })
     }
   }
 }

@@ -49,6 +49,13 @@ export function nextCopyName(name: string, names: readonly string[]): string {
   return `${base} ${Math.max(number, ...usedNumbers(base, names)) + 1}`
 }
 
+/** The name of a source, numbered behind it when others have it: "Comp 2" would be taken for the layer of that one. */
+export function nameAfterSource(sourceName: string, names: readonly string[]): string {
+  let name = sourceName
+  for (let number = 2; names.includes(name); number++) name = `${sourceName} ${number}`
+  return name
+}
+
 /** What a layer that was named after its source is called with another one; its own name stays. */
 export function nameWithSource(
   name: string,
@@ -60,7 +67,7 @@ export function nameWithSource(
   // As the program names the second layer of a source.
   const isNumbered =
     oldName !== undefined && name.startsWith(`${oldName} `) && /^\d+$/.test(name.slice(oldName.length + 1))
-  return isNumbered ? uniqueName(newName, others) : name
+  return isNumbered ? nameAfterSource(newName, others) : name
 }
 
 const SHAPE_KIND_LABELS: ReadonlyMap<string, string> = new Map([

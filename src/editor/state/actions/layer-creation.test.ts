@@ -44,6 +44,13 @@ describe('addLayer', () => {
       { name: 'Titles', solo: true },
       { name: 'Titles 2', solo: true },
     ])
+    const [first, second, third] = ['Shot 1', 'Shot 2', 'Shot 3'].map((name) => actions.createComp({ name }))
+    actions.openComp('comp')
+    const shots = [first, first, second].map((id) => actions.addCompAsLayer(id!))
+    const names = () => shots.map((id) => layerNamed(id).name)
+    expect(names()).toEqual(['Shot 1', 'Shot 1 2', 'Shot 2'])
+    actions.replaceLayerSource(shots[1]!, { kind: 'comp', id: third! })
+    expect(names()).toEqual(['Shot 1', 'Shot 3', 'Shot 2'])
   })
 
   it('lets a null adopt the selected layers, which stay in place', () => {

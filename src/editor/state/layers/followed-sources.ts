@@ -4,6 +4,7 @@ import type { Composition } from '../../../document/records/document-types.ts'
 import { findLayer } from '../../../document/records/layer-lookup.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import type { FormulaModifier, Modifier, PropertySource } from '../../../document/records/property-types.ts'
+import { findLayerByKey } from '../../../formulas/find-by-key.ts'
 import { mapFormulaReferences } from '../../../formulas/formula-references.ts'
 import { sourcesReadBy } from '../../../formulas/read-sources.ts'
 import type { PropertyEntry } from '../properties/animated-properties.ts'
@@ -27,7 +28,7 @@ function sourcesOfFormula(
   // Those that it names count at all times.
   mapFormulaReferences(formula.expression, (reference) => {
     const { kind, key } = reference
-    const named = kind === 'layer' && typeof key === 'string' && comp.layers.find(({ name }) => name === key)
+    const named = kind === 'layer' && typeof key === 'string' && findLayerByKey(comp, key)
     if (named) sources.push({ layerId: named.id, path: '' })
     return key
   })

@@ -74,6 +74,7 @@ function partingNotes(layerIds: readonly string[], mode: Mode): string[] {
   const keyed = keyedPartingsOf(
     comp,
     ({ layerId, path }) => ids.has(layerId) && (!source || goesWithSource(source, path)),
+    mode === 'move',
   )
   // What one layer's source leaves behind stays its child, and so moves along in the picture.
   const move = source ? 'moved in time' : 'moved'

@@ -10,7 +10,7 @@ import {
   pinToTrackers,
   trackFilm,
 } from '../testing/picture-trial.ts'
-import { partingsOf } from '../layers/partings.ts'
+import { keyedPartingsOf, partingsOf } from '../layers/partings.ts'
 import { actions, activeComp, layerNamed, openTestComp } from '../testing/test-store.ts'
 import type { PrecomposeOptions } from './precompose.ts'
 
@@ -37,6 +37,8 @@ it.each(WAYS)('keeps motion that follows another layer, whichever of the two goe
   modify(linked, WIDTH, 'overshoot')
   modify(reader, ROTATION, 'formula', { expression: 'thisComp.layer("Leader").transform.rotation / 2' })
   modify(reader, WIDTH, 'formula', { expression: 'thisComp.layer(3).transform.rotation + rotation' })
+  const rarely = `Math.abs(time - 2.72) < 0.01 ? thisComp.layer("${leader}").rotation : 7`
+  modify(reader, 'transform.opacity', 'formula', { expression: rarely })
   for (const id of [leader, linked, reader]) {
     expect(changeOfPicture(TIMES, () => actions.precompose([id], options))).toBeNull()
     actions.undo()
@@ -149,6 +151,16 @@ it('keeps a layer that begins before its composition, also when the project is o
   const before = layerNamed(shape)
   actions.clampLayersToSources()
   expect([before.inPoint, layerNamed(shape)]).toEqual([-1, before])
+})
+
+it('names no layers that go on with a copy of the film whose trackers they follow', () => {
+  const [film, dot] = [addSound('video'), addNamed('Dot')]
+  const [tracker] = trackFilm(film)
+  modify(dot, 'transform.position', 'parent', { source: { layerId: film, path: trackPointPath(tracker!) } })
+  const partings = () => keyedPartingsOf(activeComp(), ({ layerId }) => layerId === dot, true)
+  expect(partings()).toEqual([])
+  modify(dot, ROTATION, 'parent', { source: { layerId: film, path: ROTATION } })
+  expect(partings()).toHaveLength(1)
 })
 
 it('names layers whose parent slants them among those that lose something', () => {

@@ -3,6 +3,7 @@ import { picturePiecesOf, piecesOf } from '../../../document/evaluation/cut-piec
 import type { Composition } from '../../../document/records/document-types.ts'
 import { findLayer } from '../../../document/records/layer-lookup.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
+import { isTrackPointPath } from '../../../document/records/property-paths.ts'
 import type { PropertySource } from '../../../document/records/property-types.ts'
 import { enabledModifiers } from '../../../document/records/value-predicates.ts'
 import { animatedPropertiesOf } from '../properties/animated-properties.ts'
@@ -83,15 +84,20 @@ export function stayingFollowersOf(comp: Composition, movedIds: ReadonlySet<stri
 
 /**
  * Whose links and formulas become keyframes, as they read a layer on the other side. `isInside` tells what goes into
- * the composition.
+ * the composition, and `keepsTrackers` whether links to trackers go on with a copy of their film.
  */
-export function keyedPartingsOf(comp: Composition, isInside: (source: PropertySource) => boolean): Parting[] {
+export function keyedPartingsOf(
+  comp: Composition,
+  isInside: (source: PropertySource) => boolean,
+  keepsTrackers: boolean,
+): Parting[] {
   const partings: Parting[] = []
   for (const follower of comp.layers) {
     for (const entry of animatedPropertiesOf(follower)) {
       const isFollowerInside = isInside({ layerId: follower.id, path: entry.path })
       for (const modifier of enabledModifiers(entry.property)) {
         for (const source of sourcesOfModifier(comp, follower, entry, modifier)) {
+          if (keepsTrackers && modifier.type === 'parent' && isTrackPointPath(source.path)) continue
           const followed = findLayer(comp, source.layerId)
           if (!followed || followed === follower || isInside(source) === isFollowerInside) continue
           partings.push({ follower, followed })

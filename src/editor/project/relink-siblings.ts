@@ -51,13 +51,19 @@ async function withoutNamesakes(candidates: readonly RelinkCandidate[], folder: 
   const isShown = (fileName: string) =>
     fileName === foundName ||
     assets.some(({ objectUrl, filePath }) => objectUrl && filePath === joinPath(folder, fileName))
+  const counts = new Map<string, number>()
+  for (const { fileName } of candidates) counts.set(fileName, (counts.get(fileName) ?? 0) + 1)
+  const files = new Map<string, Promise<File | null>>()
   const areMeant = await Promise.all(
     candidates.map(async ({ assetId, fileName }) => {
-      const isOnlyOne = candidates.filter((other) => other.fileName === fileName).length === 1
-      if (isOnlyOne && !isShown(fileName)) return true
-      const file = await openDesktopFile(joinPath(folder, fileName))
-      const key = file && (await importKeyOfFile(file).catch(() => null))
-      return key !== null && key === assets.find(({ id }) => id === assetId)?.importKey
+      if (counts.get(fileName) === 1 && !isShown(fileName)) return true
+      const known = files.get(fileName) ?? openDesktopFile(joinPath(folder, fileName))
+      files.set(fileName, known)
+      const file = await known
+      const importKey = assets.find(({ id }) => id === assetId)?.importKey
+      // Reading a whole film takes a while, and most namesakes differ in size.
+      if (!file || !importKey?.startsWith(`file:${file.size}:`)) return false
+      return importKey === (await importKeyOfFile(file).catch(() => null))
     }),
   )
   return candidates.filter((_candidate, index) => areMeant[index])

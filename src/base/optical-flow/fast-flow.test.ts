@@ -52,6 +52,17 @@ describe('frames between two frames', () => {
     expect(lost).toHaveLength(0)
   })
 
+  it.each([0.98, 1.015])('leave a tree before a sky in its place where the light changes to %f', (light) => {
+    const isTree = (x: number, y: number) => Math.hypot(x - 48, y - 44) < 14
+    const garden = (brightness: number) =>
+      Uint8Array.from({ length: width * height * 3 }, (_, at) => {
+        const [x, y] = [Math.floor(at / 3) % width, Math.floor(at / 3 / width)]
+        return Math.round((isTree(x, y) ? 40 : 130 + y) * brightness)
+      })
+    const { forward } = prepareFastFlowPair(garden(1), garden(light), width, height)
+    expect(Math.max(...forward.vx.map((vx, cell) => Math.hypot(vx, forward.vy[cell]!)))).toBeLessThan(0.5)
+  })
+
   it('are the frames themselves when nothing moves, with and without blur', () => {
     const still = pattern(0)
     const pair = prepareFastFlowPair(still, still, width, height)

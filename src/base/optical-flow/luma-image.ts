@@ -54,7 +54,7 @@ export function buildPyramid(image: LumaImage): LumaImage[] {
   return levels
 }
 
-/** Smaller changes of the light than this leave the images as they are. */
+/** Where things move, smaller changes than this may come from them instead of from the light. */
 const STEADY_LIGHT = 0.03
 const LARGEST_LIGHT_CHANGE = 2
 const DARK_LEVEL = 8
@@ -69,8 +69,10 @@ function lightChange(a: LumaImage, b: LumaImage): number {
     const other = b.data[at]!
     if (Math.max(value, other) >= DARK_LEVEL) ratios.push((other + 1) / (value + 1))
   }
-  const change = ratios.sort((x, y) => x - y)[ratios.length >> 1] ?? 1
-  if (Math.abs(change - 1) < STEADY_LIGHT) return 1
+  ratios.sort((x, y) => x - y)
+  const [low = 1, change = 1, high = 1] = [0.1, 0.5, 0.9].map((part) => ratios[Math.floor(part * ratios.length)])
+  const isSeenEverywhere = low > 1 || high < 1
+  if (Math.abs(change - 1) < STEADY_LIGHT && !isSeenEverywhere) return 1
   return Math.min(LARGEST_LIGHT_CHANGE, Math.max(1 / LARGEST_LIGHT_CHANGE, change))
 }
 

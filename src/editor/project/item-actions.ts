@@ -5,7 +5,14 @@ import { folderAncestors, MAX_FOLDER_DEPTH } from '../state/layers/folders.ts'
 import { setSelectionScope } from '../state/selection-scope.ts'
 import { runInUndoBatch } from '../state/undo-history.ts'
 import { endHover } from './hover-state.ts'
-import { expandFolder, isFolderExpanded, ProjectPanelStore, selectItems, startRenaming } from './panel-state.ts'
+import {
+  expandFolder,
+  isFolderExpanded,
+  ProjectPanelStore,
+  selectCopies,
+  selectItems,
+  startRenaming,
+} from './panel-state.ts'
 import { buildProjectItemList, newFolderParent, type ProjectItem } from './project-items.ts'
 
 export function visibleItems(): ProjectItem[] {
@@ -50,20 +57,14 @@ export function openComposition(compId: string): void {
   setSelectionScope('layers')
 }
 
-let copiedIds: readonly string[] | null = null
-
 /** The next key means the copies, so that they can be named or deleted. Answers whether there was any composition. */
 export function duplicateCompositions(items: readonly ProjectItem[]): boolean {
   const comps = items.filter(({ kind }) => kind === 'comp')
   if (comps.length === 0) return false
-  selectItems(runInUndoBatch(() => comps.map(({ id }) => editorStore.getState().duplicateComp(id))))
-  copiedIds = ProjectPanelStore.get().selectedIds
+  selectCopies(runInUndoBatch(() => comps.map(({ id }) => editorStore.getState().duplicateComp(id))))
   setSelectionScope('files')
   return true
 }
-
-/** Whether a composition was opened by copying it, and nothing else was selected in the panel since. */
-export const isCopyJustOpened = (): boolean => ProjectPanelStore.get().selectedIds === copiedIds
 
 export function renameItem({ id, kind }: ProjectItem, name: string): void {
   startRenaming(null)

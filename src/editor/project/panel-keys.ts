@@ -3,14 +3,8 @@ import { isInteractionLocked } from '../services/interaction-lock.ts'
 import { isKeyClaimedByView } from '../services/viewport-input-state.ts'
 import { matchesShortcut } from '../commands/shortcuts.ts'
 import { getSelectionScope, registerScopeHandler, setSelectionScope } from '../state/selection-scope.ts'
-import {
-  deleteProjectItems,
-  duplicateCompositions,
-  isCopyJustOpened,
-  selectedItems,
-  visibleItems,
-} from './item-actions.ts'
-import { ProjectPanelStore, selectItems, startRenaming } from './panel-state.ts'
+import { deleteProjectItems, duplicateCompositions, selectedItems, visibleItems } from './item-actions.ts'
+import { areCopiesSelected, followCopies, ProjectPanelStore, selectItems, startRenaming } from './panel-state.ts'
 
 /** Keys for the panel that was worked in last. Answers what ends them. */
 export function installProjectPanelKeys(): () => void {
@@ -18,13 +12,14 @@ export function installProjectPanelKeys(): () => void {
     hasSelection: () => selectedItems().length > 0,
     clearSelection: () => selectItems([]),
   })
+  const endFollowing = followCopies()
   const takeKey = (event: KeyboardEvent) => {
     if (getSelectionScope() !== 'files' || isKeyForOthers(event)) return
     // A dialog that was opened from the panel is confirmed first.
     if (event.key === 'Enter' && document.querySelector('[data-floating-window][data-takes-escape]')) return
     if (isInteractionLocked() || isKeyClaimedByView(event)) return
     // The layers of a fresh copy have just come into view: all of them, and not the whole project, go with Delete then.
-    if (matchesShortcut(event, 'edit.selectAll') && isCopyJustOpened()) return setSelectionScope('layers')
+    if (matchesShortcut(event, 'edit.selectAll') && areCopiesSelected()) return setSelectionScope('layers')
     if (!runKey(event)) return
     event.preventDefault()
     event.stopPropagation()
@@ -32,6 +27,7 @@ export function installProjectPanelKeys(): () => void {
   window.addEventListener('keydown', takeKey, { capture: true })
   return () => {
     endScope()
+    endFollowing()
     window.removeEventListener('keydown', takeKey, { capture: true })
   }
 }

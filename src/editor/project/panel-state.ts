@@ -30,6 +30,31 @@ export const ProjectPanelStore: ReadableStore<ProjectPanelState> = store
 export const resetProjectPanel = (): void => store.set(({ isImporting }) => ({ ...INITIAL, isImporting }))
 export const selectItems = (selectedIds: readonly string[]): void =>
   store.set({ selectedIds: [...new Set(selectedIds)] })
+
+/** Copies that were selected in place of what they were made from. */
+let copied: { originals: readonly string[]; copies: readonly string[] } | null = null
+
+export function selectCopies(ids: readonly string[]): void {
+  const originals = store.get().selectedIds
+  selectItems(ids)
+  copied = { originals, copies: store.get().selectedIds }
+}
+
+/** Whether copies were just made, and nothing else was selected since. */
+export const areCopiesSelected = (): boolean => store.get().selectedIds === copied?.copies
+
+/** Where undo takes copies away, the next key means their originals, and after redo them again. Answers what ends it. */
+export function followCopies(): () => void {
+  return editorStore.subscribe(({ project }, earlier) => {
+    if (!copied || project === earlier.project) return
+    const { originals, copies } = copied
+    const { selectedIds } = store.get()
+    if (selectedIds !== originals && selectedIds !== copies) return
+    const meant = project.compositions.some(({ id }) => copies.includes(id)) ? copies : originals
+    if (selectedIds !== meant) store.set({ selectedIds: meant })
+  })
+}
+
 export const searchItems = (search: string): void => store.set({ search })
 export const startRenaming = (renamingId: string | null): void => store.set({ renamingId })
 export const showDraggedItems = (draggedIds: readonly string[]): void => store.set({ draggedIds, dropFolderId: null })

@@ -23,6 +23,7 @@ import { importMediaFile, replaceAssetMedia } from '../../media/import/import-me
 import { MEDIA_LACKING_EVENT } from '../../preview/client/media-events.ts'
 import { keepMediaFresh, refreshChangedMedia } from '../services/media-refresh.ts'
 import { keepMediaWithUndo } from './media-undo.ts'
+import { deleteProjectItems, duplicateCompositions, selectedItems } from './item-actions.ts'
 import { installProjectPanelKeys } from './panel-keys.ts'
 import { ProjectPanelStore, selectItems } from './panel-state.ts'
 import { openAssetColorSpace, openSequenceSettings } from './panel-windows.tsx'
@@ -191,6 +192,20 @@ describe('the project panel', () => {
     await userEvent.keyboard('{Control>}da{/Control}')
     await vi.waitFor(() => expect(lines().map(({ ariaSelected }) => ariaSelected)).toEqual(['false', 'true']))
     expect(getSelectionScope()).toBe('layers')
+  })
+
+  it('leaves the keys to what undo and redo of a copy and its deletion bring back', () => {
+    const selected = () => [...selectedItems().map(({ name }) => name), getSelectionScope()]
+    selectItems([store().project.compositions[0]!.id])
+    duplicateCompositions(selectedItems())
+    store().undo()
+    expect(selected()).toEqual(['Comp 1', 'files'])
+    store().redo()
+    expect(selected()).toEqual(['Comp 2', 'files'])
+    deleteProjectItems(selectedItems())
+    expect(selected()).toEqual(['files'])
+    store().undo()
+    expect(selected()).toEqual(['Comp 2', 'files'])
   })
 
   it('shows the first picture of a film', async () => {

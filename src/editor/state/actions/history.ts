@@ -5,7 +5,7 @@ import { findActiveLayer, getActiveComp } from '../document-lookups.ts'
 import type { EditorStoreState } from '../editor-store-types.ts'
 import { endLayerStylePreview, endTextStylePreview, isCompSettingsPreviewActive } from '../previews.ts'
 import { dropLockedFromSelection, sanitiseAfterHistoryJump } from '../selection-cleanup.ts'
-import { getSelectionScope } from '../selection-scope.ts'
+import { getSelectionScope, setSelectionScope } from '../selection-scope.ts'
 import { getState } from '../store-state.ts'
 import {
   jumpInHistory,
@@ -60,7 +60,10 @@ function jump(direction: 'undo' | 'redo') {
   endTextStylePreview()
   endLayerStylePreview()
   const before = getState()
+  const scope = getSelectionScope()
   const then = jumpInHistory(direction, before, restore)
+  // The composition of the step comes into view, but keys go on meaning what is selected in the Project panel.
+  if (scope === 'files') setSelectionScope('files')
   const { project, selectedLayerIds } = getState()
   if (!then || getSelectionScope() === 'files' || project.activeCompId !== before.project.activeCompId) return
   if (selectedLayerIds.length === 0 || before.selectedLayerIds === selectedByJump) {

@@ -7,6 +7,7 @@ import { findLayer } from '../../../document/records/layer-lookup.ts'
 import type { AnimatedProperty, Modifier, ModifierKind } from '../../../document/records/property-types.ts'
 import { isExclusiveModifierKind, isVec3, moveFramedropLast } from '../../../document/records/value-predicates.ts'
 import { changeLayer } from '../layer-change.ts'
+import { formulaForLayer } from '../layers/formula-names.ts'
 import { mapModifierReferences } from '../layers/layer-references.ts'
 import { editablePropertyAtPath, getPropertyAtPath } from '../properties/property-access.ts'
 import { getState } from '../store-state.ts'
@@ -129,6 +130,7 @@ function pasteModifier(layerId: string, path: string) {
     const copy = { ...copyRecord(copied), id: generateId('amod') }
     // It may come from another composition.
     mapModifierReferences(copy, (id, target) => (target === 'layer' && !findLayer(comp, id) ? null : id))
+    if (copy.type === 'formula') copy.expression = formulaForLayer(copy.expression, comp, findLayer(comp, layerId)!)
     appendModifier(property, copy, names)
   })
 }

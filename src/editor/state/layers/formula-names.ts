@@ -4,6 +4,7 @@ import type { EffectInstance, Layer } from '../../../document/records/layer-type
 import { findEffectByKey, findLayerByKey, findParameterId, type FormulaKey } from '../../../formulas/find-by-key.ts'
 import { type FormulaReference, mapFormulaReferences } from '../../../formulas/formula-references.ts'
 import { animatedPropertiesOf } from '../properties/animated-properties.ts'
+import { matchingEffect } from '../properties/matching-properties.ts'
 import { getPropertyAtPath } from '../properties/property-access.ts'
 import { parseEffectPath } from '../properties/property-paths.ts'
 import { plainRecord } from '../working-copy.ts'
@@ -100,4 +101,14 @@ export function nameEffectCopiesInFormulas(
   const to = { comp, layer: plainRecord(layer) }
   const from = { comp, layer: { ...to.layer, effects: [...source.effects] } }
   translateFormulas(layer, from, to, newIds, (path) => copyIds.has(parseEffectPath(path)?.fxId ?? ''))
+}
+
+/** A formula that comes from another layer: effects of that one's own, which it names by id, become those that answer them. */
+export function formulaForLayer(expression: string, comp: Composition, layer: Layer): string {
+  return mapFormulaReferences(expression, (reference) => {
+    const { kind, key } = reference
+    if (kind !== 'effect' || reference.layer !== null || findEffectByKey(layer, key)) return key
+    const source = comp.layers.find(({ effects }) => effects.some(({ id }) => id === key))
+    return (source && matchingEffect(source, String(key), layer)?.id) ?? key
+  })
 }

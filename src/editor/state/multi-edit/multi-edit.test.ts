@@ -160,6 +160,18 @@ describe('effects', () => {
     expect(['a', 'b', 'c'].map((id) => layerNamed(id).effects[0]!.id)).toEqual(['a2', 'b2', 'c1'])
   })
 
+  it('are read by formulas on their own layer, also where these name them by id', () => {
+    const path = 'transform.opacity'
+    const formulas = () => ['a', 'b', 'c'].map((id) => layerNamed(id).transform.opacity.modifiers?.[0])
+    addModifierOnSelection('a', path, 'formula')
+    updateModifierOnSelection('a', path, formulas()[0]!.id, { expression: 'effect("a2").active' })
+    const expected = ['a2', 'b2', 'a2'].map((id) => ({ expression: `effect("${id}").active` }))
+    expect(formulas()).toMatchObject(expected)
+    actions.copyModifier('a', path, formulas()[0]!.id)
+    actions.pasteModifier('b', 'transform.rotation')
+    expect(layerNamed('b').transform.rotation.modifiers).toMatchObject([expected[1]])
+  })
+
   it('are duplicated everywhere, and the copies on the edited layer are selected', () => {
     duplicateEffectsOnSelection('a', ['a1'])
     expect(['a', 'b', 'c'].map((id) => layerNamed(id).effects.length)).toEqual([3, 3, 2])

@@ -12,6 +12,7 @@ import { modifierActions, type ModifierPatch } from '../actions/modifiers.ts'
 import { propertyValueActions, type PropertyWrite } from '../actions/property-values.ts'
 import { textStyleActions } from '../actions/text-styles.ts'
 import { findActiveLayer, getActiveComp } from '../document-lookups.ts'
+import { formulaForLayer } from '../layers/formula-names.ts'
 import { defaultPropertyValue } from '../properties/default-values.ts'
 import { growLinkedAxes } from '../properties/linked-axes.ts'
 import { mapPropertyPath } from '../properties/matching-properties.ts'
@@ -150,9 +151,12 @@ export function updateModifierOnSelection(
   modifierId: string,
   patch: ModifierPatch,
 ): void {
-  editMatchingModifiers(layerId, path, modifierId, (target, mapped, { id }) =>
-    modifierActions.updateModifier(target.id, mapped, id, patch),
-  )
+  const comp = getActiveComp(getState().project)
+  editMatchingModifiers(layerId, path, modifierId, (target, mapped, { id }, edited) => {
+    const isFormula = comp && target !== edited && 'expression' in patch && patch.expression !== undefined
+    const fitted = isFormula ? { ...patch, expression: formulaForLayer(patch.expression!, comp, target) } : patch
+    modifierActions.updateModifier(target.id, mapped, id, fitted)
+  })
 }
 
 /** A link to another property of the same layer becomes one within each layer. */

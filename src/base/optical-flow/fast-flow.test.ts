@@ -63,6 +63,14 @@ describe('frames between two frames', () => {
     expect(Math.max(...forward.vx.map((vx, cell) => Math.hypot(vx, forward.vy[cell]!)))).toBeLessThan(0.5)
   })
 
+  it('follow a camera that turns from a dark place to a bright one', () => {
+    const view = (left: number) =>
+      pattern(-left).map((value, at) => (value * (left + (Math.floor(at / 3) % width))) / (width + 16))
+    const { forward } = prepareFastFlowPair(view(16), view(0), width, height)
+    const lost = forward.vx.filter((vx, cell) => (cell % forward.width) * 8 < width - 24 && Math.abs(vx - 16) > 1.5)
+    expect(lost).toHaveLength(0)
+  })
+
   it('are the frames themselves when nothing moves, with and without blur', () => {
     const still = pattern(0)
     const pair = prepareFastFlowPair(still, still, width, height)

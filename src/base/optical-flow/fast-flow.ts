@@ -1,7 +1,8 @@
 import { matchPyramids, measureReliability } from './block-matching.ts'
 import { sampleFlowGrid, type FlowGrid, type FlowSample } from './flow-grid.ts'
 import { FIELD_STEP, interpolationFields, type InterpolationFields, type FlowMotion } from './interpolation-fields.ts'
-import { buildPyramid, halveImage, inSameLight, lumaImage, type LumaImage } from './luma-image.ts'
+import { inSameLight } from './light-change.ts'
+import { buildPyramid, halveImage, lumaImage, type LumaImage } from './luma-image.ts'
 
 /** The longest side at which motion is analysed. */
 const FAST_FLOW_MAX_SIDE = 320

@@ -53,31 +53,3 @@ export function buildPyramid(image: LumaImage): LumaImage[] {
   }
   return levels
 }
-
-/** Where things move, smaller changes than this may come from them instead of from the light. */
-const STEADY_LIGHT = 0.03
-const LARGEST_LIGHT_CHANGE = 2
-const DARK_LEVEL = 8
-
-/**
- * How much brighter the second image is as a whole, as where a film flickers or its exposure changes. Most of the
- * picture decides, so that a lamp or a passing car doesn't count.
- */
-function lightChange(a: LumaImage, b: LumaImage): number {
-  const ratios: number[] = []
-  for (const [at, value] of a.data.entries()) {
-    const other = b.data[at]!
-    if (Math.max(value, other) >= DARK_LEVEL) ratios.push((other + 1) / (value + 1))
-  }
-  ratios.sort((x, y) => x - y)
-  const [low = 1, change = 1, high = 1] = [0.1, 0.5, 0.9].map((part) => ratios[Math.floor(part * ratios.length)])
-  const isSeenEverywhere = low > 1 || high < 1
-  if (Math.abs(change - 1) < STEADY_LIGHT && !isSeenEverywhere) return 1
-  return Math.min(LARGEST_LIGHT_CHANGE, Math.max(1 / LARGEST_LIGHT_CHANGE, change))
-}
-
-/** The second pyramid in the light of the first, so that the same thing looks alike in both. */
-export function inSameLight(a: readonly LumaImage[], b: readonly LumaImage[]): readonly LumaImage[] {
-  const change = lightChange(a.at(-1)!, b.at(-1)!)
-  return change === 1 ? b : b.map((image) => ({ ...image, data: image.data.map((value) => value / change) }))
-}

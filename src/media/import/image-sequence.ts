@@ -90,7 +90,8 @@ const numberOfName = (name: string) => Number(NUMBERED_NAME.exec(name)?.[2])
 
 /**
  * The new frames of a sequence, and empty files for those that it had before and that are missing up to the last new
- * one: so all others are still shown when they were. When only some of its own frames were chosen, these follow each other.
+ * one: so all others are still shown when they were. When only some of its own frames were chosen, these follow each other,
+ * and so do as many as before without a gap, which may be counted from 1 in place of 0.
  */
 export function keepFramePlaces(
   frames: readonly File[],
@@ -99,9 +100,11 @@ export function keepFramePlaces(
 ): readonly File[] {
   const { files = [], sizes } = before
   const shown = new Set(files.filter((_name, index) => sizes[index]! > 0))
-  if (dir === before.dir && frames.every(({ name }) => shown.has(name))) return frames
+  if (dir === before.dir && frames.length < shown.size && frames.every(({ name }) => shown.has(name))) return frames
   const byNumber = new Map(frames.map((frame) => [numberOfName(frame.name), frame]))
   const last = Math.max(...byNumber.keys())
+  const isWhole = last - Math.min(...byNumber.keys()) === frames.length - 1
+  if (isWhole && frames.length === files.length) return frames
   const numbers = files.map(numberOfName)
   const missing = numbers.filter((number) => number < last && !byNumber.has(number))
   if (missing.length === 0 || !numbers.some((number) => byNumber.has(number))) return frames

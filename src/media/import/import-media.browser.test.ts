@@ -186,7 +186,9 @@ describe('numbered frames', () => {
     expect(importNotices.get().notice!.text).toBe('“car” lacks 3 frame(s).')
     const later = await shown('v2', [9, 10, 13], { ...before, sequence })
     expect(later.names).toEqual(['', 'v2_009', 'v2_010', '', '', 'v2_013'])
+    expect((await shown('v2', [9, 12, 13], { ...before, sequence })).names).toEqual(names)
     expect((await shown('v3', [108, 110])).names).toEqual(['v3_108', 'v3_110'])
+    expect((await shown('v3', [9, 10, 11, 12, 13])).names[0]).toBe('v3_009')
     // Chosen among its own frames.
     expect((await shown('v1', [8, 12])).names).toEqual(['v1_008', 'v1_012'])
   })

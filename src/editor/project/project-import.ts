@@ -305,6 +305,7 @@ async function importProject(file: File, key: string, batch: ImportBatch): Promi
     const options = { fileName: file.name, mode: 'import', filePath: await getFilePath(file) } as const
     const { project, media } = await readProjectFile(new Uint8Array(await file.arrayBuffer()), options)
     const { name, compositions, assets, folders } = await reidentifyProject(project, media, file.name)
+    await afterOpenStep()
     if (!isOpen(batch)) return null
     // Another copy of the same project may be open or nested beside it: its layers must be told apart.
     const comps = compositions.map((comp) => ({ ...comp, layers: copyLayersAsNew(comp.layers).layers }))

@@ -46,6 +46,10 @@ export function withoutRecording<Result>(change: () => Result): Result {
 
 function push(stack: UndoStep[], step: UndoStep) {
   stack.push(step)
+  dropOldest(stack)
+}
+
+function dropOldest(stack: UndoStep[]) {
   let clientSteps = stack.filter(({ isByClient }) => isByClient).length
   while (clientSteps > MAX_CLIENT_STEPS || stack.length - clientSteps > MAX_UNDO_STEPS) {
     if (stack.shift()!.isByClient) clientSteps--
@@ -118,6 +122,7 @@ export function reserveUndoStep(): (present: SelectionSnapshot, add: (project: P
       const next = undoStack.findIndex((step) => !earlier.has(step))
       own = { ...snapshotOf(undoStack[next] ?? present), isByClient: false }
       undoStack.splice(next < 0 ? undoStack.length : next, 0, own)
+      dropOldest(undoStack)
     }
     const later = undoStack.slice(undoStack.indexOf(own) + 1)
     const projects = new Map([[present.project, add(present.project)]])

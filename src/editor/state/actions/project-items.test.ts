@@ -66,6 +66,15 @@ it('undoes edits one by one while an import goes on, and the import as a whole',
   expect(assetIds()).toEqual(['clip'])
 })
 
+it('loses no edit when an import joins a full history that is then undone and redone', () => {
+  const add = actions.beginImport()
+  for (let step = 1; step <= 60; step++) actions.renameComp('comp', `Name ${step}`)
+  add({ id: 'a', name: 'a', type: 'image' })
+  for (let step = 0; step < 70; step++) actions.undo()
+  for (let step = 0; step < 70; step++) actions.redo()
+  expect(compNames()).toEqual(['Name 60'])
+})
+
 it('takes a drag back as a whole, also when an import began and brought a file in the middle of it', () => {
   const dragWithImport = () => {
     beginUndoBatch()

@@ -360,15 +360,20 @@ describe('a Photoshop document', () => {
     expect(hearts()).toMatchObject([{ width: 12 }, { width: 24 }])
   })
 
-  it('is not opened over the composition in which the user has gone on', async () => {
+  it.each([
+    ['is not opened over the composition in which the user has gone on', 'keydown', 'n'],
+    ['is not opened over the composition that gets other files meanwhile', 'drop', ''],
+    ['is opened also after a look at another program', 'keydown', 'Alt'],
+  ])('%s', async (_, type, key) => {
     const { activeCompId } = store().project
     const run = importFiles([await fetchFile(layersUrl)])
     await vi.waitFor(() => expect(PsdImportQueue.get().pending).toHaveLength(1))
-    document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'N', bubbles: true }))
+    const event = { key, bubbles: true }
+    document.body.dispatchEvent(type === 'drop' ? new DragEvent(type, event) : new KeyboardEvent(type, event))
     PsdImportQueue.answer('full')
     await run
     expect(store().project.compositions.map(({ name }) => name)).toContain('Scene')
-    expect(store().project.activeCompId).toBe(activeCompId)
+    expect(store().project.activeCompId === activeCompId).toBe(key !== 'Alt')
   })
 
   it('dropped on the timeline becomes a layer of the open composition, in one undo step', async () => {

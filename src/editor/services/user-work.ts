@@ -2,6 +2,8 @@ import { isModalOpen } from '../state/modal-gate.ts'
 import { isUndoBatchOpen } from '../state/undo-history.ts'
 
 const LOOK_AGAIN_MS = 50
+/** Held for another key, or on the way to another program, as with Alt+Tab. */
+const MODIFIERS: ReadonlySet<string> = new Set(['Alt', 'Control', 'Meta', 'Shift'])
 
 /**
  * Answers whether the user has gone on working since. What arrives then, such as a file that was read for seconds, takes
@@ -12,13 +14,12 @@ export function watchForWork(): () => boolean {
   let hasGoneOn = false
   const watchers = new AbortController()
   const options = { signal: watchers.signal, capture: true }
-  function look() {
-    if (isModalOpen()) return
+  function look(event: Event) {
+    if (isModalOpen() || (event instanceof KeyboardEvent && MODIFIERS.has(event.key))) return
     hasGoneOn = true
     watchers.abort()
   }
-  window.addEventListener('pointerdown', look, options)
-  window.addEventListener('keydown', look, options)
+  for (const type of ['pointerdown', 'keydown', 'drop'] as const) window.addEventListener(type, look, options)
   return () => hasGoneOn
 }
 

@@ -48,9 +48,8 @@ export async function offerRelinkSiblings(assetId: string, file: File): Promise<
 /** Photos of several folders may all be called "front". Of those, a file is only offered to the one that it was. */
 async function withoutNamesakes(candidates: readonly RelinkCandidate[], folder: string, foundName: string) {
   const { assets } = editorStore.getState().project
-  const isShown = (fileName: string) =>
-    fileName === foundName ||
-    assets.some(({ objectUrl, filePath }) => objectUrl && filePath === joinPath(folder, fileName))
+  const shownPaths = new Set(assets.map(({ objectUrl, filePath }) => objectUrl && filePath))
+  const isShown = (fileName: string) => fileName === foundName || shownPaths.has(joinPath(folder, fileName))
   const counts = new Map<string, number>()
   for (const { fileName } of candidates) counts.set(fileName, (counts.get(fileName) ?? 0) + 1)
   const files = new Map<string, Promise<File | null>>()

@@ -6,7 +6,7 @@ import type { StabilizeSettings, Tracker, VideoTracking } from '../records/track
 import type { Vec2 } from '../records/value-types.ts'
 import type { EvaluationContext } from './evaluation-context.ts'
 import { shownFilmFrame } from './time-remap.ts'
-import { centeredSourcePoint, interpolatedTrackerPosition, okTrackedFrames, trackerPairAt } from './tracker-samples.ts'
+import { centeredSourcePoint, okTrackedFrames, trackedPlaceAt, trackerPairAt } from './tracker-samples.ts'
 
 function trackerWithId(tracking: VideoTracking, id: string | null): Tracker | undefined {
   return id === null ? undefined : tracking.trackers.find((tracker) => tracker.id === id)
@@ -40,13 +40,7 @@ function stabilizationMotion(
 ): Affine2D {
   const { referenceFrame, axes } = settings
   const { rotation, scale = rotation } = turningTrackers(tracking, settings)
-  const placeIn = (shown: number) =>
-    centeredSourcePoint(
-      tracking,
-      rotation
-        ? trackerPairAt(positionTracker, rotation, shown).point
-        : interpolatedTrackerPosition(positionTracker, shown),
-    )
+  const placeIn = (shown: number) => centeredSourcePoint(tracking, trackedPlaceAt(tracking, positionTracker, shown))
   const now = placeIn(frame)
   const wanted = placeIn(referenceFrame)
   const angle = lineChange(positionTracker, rotation, frame, referenceFrame)?.angle ?? 0

@@ -181,13 +181,22 @@ export function trackerPositionAtFrame(tracker: Tracker, frame: number): Vec2 {
   return interpolatedTrackerPosition(tracker, frame)
 }
 
+/** Where a tracker is in the picture. The two that steady it lead to each other while one is lost. */
+export function trackedPlaceAt({ trackers, stabilize }: VideoTracking, tracker: Tracker, frame: number): Vec2 {
+  const { enabled, type, positionTrackerId = null, rotationTrackerId = null } = stabilize ?? {}
+  const pair = enabled && type !== 'position' ? [positionTrackerId, rotationTrackerId] : []
+  const otherId = pair.includes(tracker.id) ? pair.find((id) => id !== tracker.id) : undefined
+  const other = trackers.find(({ id }) => id === otherId)
+  return other ? trackerPairAt(tracker, other, frame).point : interpolatedTrackerPosition(tracker, frame)
+}
+
 /** The point that a track point path names, in source pixels; the layer's own point is its origin. */
 export function trackPointAt(layer: Layer, path: string, t: number, context: EvaluationContext): Vec2 | null {
   const tracking = videoTrackingOf(layer)
   if (!tracking) return null
   if (isLayerTrackPointPath(path)) return { x: 0, y: 0 }
   const tracker = trackerForPath(layer, path)
-  return tracker && interpolatedTrackerPosition(tracker, shownFilmFrame(layer, tracking, t, context))
+  return tracker && trackedPlaceAt(tracking, tracker, shownFilmFrame(layer, tracking, t, context))
 }
 
 /** From source pixels to the layer's own, whose origin is the middle of the picture. */
@@ -210,7 +219,7 @@ export function trackerMatrix(
   const frame = shownFilmFrame(layer, tracking, t, context)
   const secondary = secondTracker(tracking, ref)
   const pair = secondary && trackerPairAt(primary, secondary, frame)
-  const { x, y } = centeredSourcePoint(tracking, pair?.point ?? interpolatedTrackerPosition(primary, frame))
+  const { x, y } = centeredSourcePoint(tracking, pair?.point ?? trackedPlaceAt(tracking, primary, frame))
   const turn = pair && secondTrackerTurn(primary, secondary, pair.line, ref.mode === 'position-rotation-scale')
   return turn ? [turn.x, turn.y, -turn.y, turn.x, x, y] : [1, 0, 0, 1, x, y]
 }

@@ -144,6 +144,22 @@ describe('layers that follow a video', () => {
     expect(placesDuringFrame(video({ trackers, ...stabilize(100) }))).toEqual([100, 100, 100])
   })
 
+  it('stay on a steadied picture also while dust covers the tracker that they follow', () => {
+    const shaken = (id: string, x: number, lost: number) => ({
+      id,
+      samples: Object.fromEntries([0, 8, -6, 9].map((y, frame) => [frame, { x, y: 50 + y, ok: frame !== lost }])),
+    })
+    const trackers = [shaken('k', 100, 1), shaken('other', 180, 2)] as unknown as VideoTracking['trackers']
+    const settings = stabilize(100).stabilize!
+    const steadied = video({
+      trackers,
+      stabilize: { ...settings, type: 'position-rotation', rotationTrackerId: 'other' },
+    })
+    const placesOn = (id: string) => [0, 1, 2, 3].map((t) => placeOf([follower({ parentTrackerId: id }), steadied], t))
+    for (const place of placesOn('k')) expect(place).toEqual({ x: 100, y: expect.closeTo(53) })
+    for (const place of placesOn('other')) expect(place).toEqual({ x: 180, y: expect.closeTo(53) })
+  })
+
   it('move with the stabilised picture unless it has no strength', () => {
     const moved = follower({ parentStabilized: true })
     expect(placeOf([moved, video(stabilize(50))], 1)).toEqual({ x: 90, y: 53 })

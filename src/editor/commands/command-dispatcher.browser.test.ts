@@ -127,6 +127,7 @@ describe('keys', () => {
       setSelectionScope('points')
       actions.setActiveTool(tool)
       press('Delete')
+      press('Delete')
       expect([layerNames().length, layerNamed('A').effects]).toEqual([3, []])
     },
   )

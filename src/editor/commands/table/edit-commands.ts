@@ -16,7 +16,7 @@ import { isPanelActive } from '../../state/dock/viewport-visibility.ts'
 import { getEditorClipboard } from '../../state/editor-clipboard.ts'
 import type { EditorState } from '../../state/editor-store.ts'
 import { isPinnedGroupId } from '../../state/properties/pinned-groups.ts'
-import { getEditedScope, getPathScope, type SelectionScope } from '../../state/selection-scope.ts'
+import { getEditedScope, getPathScope, setSelectionScope, type SelectionScope } from '../../state/selection-scope.ts'
 import { runInUndoBatch } from '../../state/undo-history.ts'
 import { activeComp, effectOwner, keyframeTargets, unlockedSelectedIds } from '../command-targets.ts'
 import { pasteLayers } from '../paste-layers.ts'
@@ -41,6 +41,8 @@ function removeSelectedEffects({ selectedEffectIds, removeEffect, selectEffects 
   const free = owner?.effects.filter(({ id, locked }) => selectedEffectIds.includes(id) && !locked) ?? []
   runInUndoBatch(() => free.forEach(({ id }) => removeEffect(owner!.id, id)))
   selectEffects([])
+  // Also of a mask whose points were edited: the next Delete would take the layer.
+  setSelectionScope('effects')
 }
 
 function withOwner(run: (ownerId: string) => void) {

@@ -59,13 +59,13 @@ export function drawTextSelection({ geometry }: TextDrawing): void {
 }
 
 function drawCaret(geometry: TextGeometry, index: number): void {
-  for (const placed of visibleLines(geometry)) {
-    const { line, placement, top, height } = placed
-    if (index < line.start || index > line.end) continue
-    const x = placement.textX + caretXForIndex(placement.runs, index - line.start, placement.mrX)
-    if (geometry.guide) placeOnGuide(geometry, placed, geometry.guide, x)
-    geometry.canvas.fillRect(Math.round(x), Math.round(top), CARET_WIDTH, Math.round(height))
-  }
+  // Where a line ends within a word, the caret there stands before the rest of it.
+  const own = [...visibleLines(geometry)].findLast(({ line }) => line.start <= index && index <= line.end)
+  if (!own) return
+  const { line, placement, top, height } = own
+  const x = placement.textX + caretXForIndex(placement.runs, index - line.start, placement.mrX)
+  if (geometry.guide) placeOnGuide(geometry, own, geometry.guide, x)
+  geometry.canvas.fillRect(Math.round(x), Math.round(top), CARET_WIDTH, Math.round(height))
 }
 
 function drawRange(geometry: TextGeometry, start: number, end: number): void {

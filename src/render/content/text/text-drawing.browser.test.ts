@@ -340,6 +340,12 @@ describe('drawn text', () => {
     expect(widthAt(margin + 72)).toBeCloseTo(measure('c'), -0.5)
   })
 
+  it('shows one caret where a line ends within a word', () => {
+    const box = { align: 'left', boxSize: { x: 50, y: 200 }, selectionOnly: true } as const
+    const { rows, columns, isInked } = draw(text('WWW', { ...box, selection: { start: 1, end: 1 } }))
+    expect(rows.filter((y) => columns.some((x) => isInked(x, y)))).toHaveLength(48)
+  })
+
   it('shows its selection along its path', () => {
     const input = animated(text('Words on an arc'), 'path', { pathLayer: 'arc' }, arc)
     const letters = draw(input)

@@ -1,6 +1,7 @@
 import type { Project } from '../../document/records/document-types.ts'
 import type { Layer } from '../../document/records/layer-types.ts'
 import { findComp } from './document-lookups.ts'
+import { endLayerStylePreview, endTextStylePreview } from './previews.ts'
 import { getState } from './store-state.ts'
 import { keepRedoSteps, runInUndoBatch } from './undo-history.ts'
 
@@ -45,6 +46,9 @@ function withAdditions(project: Project, before: Project, after: Project): Proje
  * undone meanwhile can still be redone, and holds it then, too.
  */
 export function addLate<Result>(add: () => Result): Result {
+  // The step would lead back to what is only tried out, such as a font under the pointer.
+  endTextStylePreview()
+  endLayerStylePreview()
   const { project: before } = getState()
   const result = runInUndoBatch(add)
   const { project: after } = getState()

@@ -1,5 +1,7 @@
 import { beforeEach, expect, it, vi } from 'vitest'
+import type { Composition } from '../../document/records/document-types.ts'
 import { editorStore } from './editor-store.ts'
+import { addLate } from './late-edits.ts'
 import { forgetNewLayerStyles, rememberedPaints } from './new-layer-styles.ts'
 import {
   beginCompSettingsPreview,
@@ -76,4 +78,29 @@ it('shows settings of a composition from the saved ones each time, and holds und
   revertCompSettingsPreview()
   expect(activeComp()).toBe(before)
   expect(editorStore.getState().currentTime).toBe(8)
+})
+
+it('leaves the undo steps from before it alone, also when an import joins them while settings are tried out', () => {
+  const resize = (by: number) => (comp: Composition) => void (comp.width += by)
+  const { width } = activeComp()
+  const addAsset = actions.beginImport()
+  actions.renameComp('comp', 'Renamed')
+  beginCompSettingsPreview('comp')
+  previewCompSettings(resize(100), resize(-100))
+  addAsset({ id: 'picture', name: 'Picture', type: 'image' })
+  revertCompSettingsPreview()
+  const widths = [activeComp().width]
+  while (editorStore.getState().project.assets.length > 0) {
+    actions.undo()
+    widths.push(activeComp().width)
+  }
+  expect(widths).toEqual([width, width, width])
+})
+
+it('ends before a file that was read for long is added, so that undo of that leaves no font that was only tried out', () => {
+  previewTextStyle(['title'], () => actions.setTextRangeStyle('title', { fontFamily: 'Serif' }))
+  addLate(() => actions.addAsset({ id: 'picture', name: 'Picture', type: 'image' }))
+  endTextStylePreview()
+  actions.undo()
+  expect([fontOfTitle(), editorStore.getState().project.assets]).toEqual([undefined, []])
 })

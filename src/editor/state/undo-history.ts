@@ -100,11 +100,12 @@ export function jumpInHistory(
   return step
 }
 
-/** Answers what rewrites the undo steps that are added from now on. */
+/** Answers what rewrites the undo steps that are added from now on, but for one that takes an earlier place. */
 export function markHistory(): (rewrite: (project: Project) => Project) => void {
   const earlier = new WeakSet(undoStack)
   return (rewrite) => {
-    for (const step of undoStack) if (!earlier.has(step)) step.project = rewrite(step.project)
+    const last = undoStack.findLastIndex((step) => earlier.has(step))
+    for (const step of undoStack.slice(last + 1)) step.project = rewrite(step.project)
   }
 }
 

@@ -58,8 +58,9 @@ describe.runIf(hasDesktop)('on a desktop of its own', () => {
     const offset = () => wheel.getAttribute('aria-valuenow')
     async function push(...end: string[]) {
       run('xdotool', 'mousemove', x + left! + 40, y + top! + 40, 'mousedown', 1)
-      for (let step = 0; step < 8; step++) run('xdotool', 'mousemove_relative', '--', -50, 0, 'sleep', 0.05)
-      await expect.poll(offset).toBe('1')
+      // What is moved before the browser holds the pointer counts only up to the edge.
+      const moveOn = () => run('xdotool', 'mousemove_relative', '--', -50, 0)
+      await expect.poll(() => (moveOn(), offset())).toBe('1')
       run('xdotool', ...end)
     }
     await push('mouseup', '1')

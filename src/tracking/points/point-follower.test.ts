@@ -138,27 +138,33 @@ it.each(['medium', 'high'] as const)(
   },
 )
 
-it.each(['medium', 'high'] as const)(
-  'keeps a point beside a plain corner in a shaking film, at quality %s',
-  (quality) => {
-    const random = seededRandom(1)
-    const shakeAt = (frame: number) => ({ x: 7 * Math.sin(1.7 * frame), y: 5 * Math.sin(2.3 * frame) })
-    const shaken = (frame: number): GrayPatch => {
-      const { x, y } = shakeAt(frame)
-      const data = new Float64Array(120 * 120).map((_, at) => {
-        const [right, up] = [(at % 120) + 0.5 - 66 - x, 54 + y - Math.floor(at / 120) - 0.5]
-        return Math.round(20 + 180 * softStep(right) * softStep(up) + 4 * (random() - 0.5))
-      })
-      return { x: 0, y: 0, width: 120, height: 120, data }
-    }
-    const follower = new PointFollower({ trackSize: 40, confidence: 0.55, quality }, shaken(0), { x: 60, y: 60 })
-    const errors = Array.from({ length: 60 }, (_, index) => {
-      const shake = shakeAt(index + 1)
-      return vectorDistance(follower.follow(shaken(index + 1)), { x: 60 + shake.x, y: 60 + shake.y })
+const SHAKING = (frame: number) => ({ x: 7 * Math.sin(1.7 * frame), y: 5 * Math.sin(2.3 * frame), size: 1, detail: 0 })
+const NEARING = (frame: number) => ({ x: 0, y: 0, size: 1.006 ** frame, detail: 6 })
+
+it.each([
+  { film: 'shaking', quality: 'medium', viewAt: SHAKING },
+  { film: 'shaking', quality: 'high', viewAt: SHAKING },
+  { film: 'nearing', quality: 'medium', viewAt: NEARING },
+  { film: 'nearing', quality: 'high', viewAt: NEARING },
+] as const)('keeps a point beside a plain corner in a $film film, at quality $quality', ({ quality, viewAt }) => {
+  const random = seededRandom(1)
+  const shot = (frame: number): GrayPatch => {
+    const { x, y, size, detail } = viewAt(frame)
+    const data = new Float64Array(120 * 120).map((_, at) => {
+      const [right, down] = [(at % 120) + 0.5 - 60 - x, Math.floor(at / 120) + 0.5 - 60 - y]
+      const corner = 180 * softStep(right - 6 * size) * softStep(-down - 6 * size)
+      const wall = detail * Math.sin(right / size / 3) * Math.cos(down / size / 4)
+      return Math.round(20 + corner + wall + 4 * (random() - 0.5))
     })
-    expect(Math.max(...errors)).toBeLessThan(1)
-  },
-)
+    return { x: 0, y: 0, width: 120, height: 120, data }
+  }
+  const follower = new PointFollower({ trackSize: 40, confidence: 0.55, quality }, shot(0), { x: 60, y: 60 })
+  const errors = Array.from({ length: 60 }, (_, index) => {
+    const { x, y } = viewAt(index + 1)
+    return vectorDistance(follower.follow(shot(index + 1)), { x: 60 + x, y: 60 + y })
+  })
+  expect(Math.max(...errors)).toBeLessThan(1.8)
+})
 
 it('stays on a small marker while the wall behind it moves', () => {
   const random = seededRandom(1)

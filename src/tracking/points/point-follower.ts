@@ -61,7 +61,7 @@ export class PointFollower {
       maxIterations: 40,
       maxCorrection: 8,
       // In a small patch, the background that moves behind a marker stretches it.
-      stiffness: 0.03 * Math.min(1, radius / 15) ** 2,
+      stiffness: 0.09 * Math.min(1, radius / 15) ** 2,
       firmness: 0.15,
     })
   }

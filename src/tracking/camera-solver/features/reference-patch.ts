@@ -77,6 +77,8 @@ export class ReferencePatch {
   readonly #warp = new Float64Array(UNKNOWNS)
   /** How strongly the patch is drawn back to its own shape. */
   #pull = 0
+  /** How large the patch was when it was last found, as a share of its own size: a camera's zoom goes on from there. */
+  #size = 1
   #isFirm = true
 
   constructor(image: LumaImage, point: Point2, options = FOLLOWED_CLOSELY) {
@@ -96,6 +98,7 @@ export class ReferencePatch {
     const before = warp.slice()
     warp[2] = point[0]
     warp[5] = point[1]
+    this.#size = Math.hypot(warp[0]! + warp[4]!, warp[3]! - warp[1]!) / 2
     if (this.#fit(image)) {
       const area = warp[0]! * warp[4]! - warp[1]! * warp[3]!
       const isNear = Math.hypot(warp[2] - point[0], warp[5] - point[1]) <= this.#options.maxCorrection
@@ -161,10 +164,10 @@ export class ReferencePatch {
     return false
   }
 
-  /** Towards the patch's own shape, turned as it is now. */
+  /** Towards the patch's own shape, turned as it is now and as large as it was last. */
   #drawBack(): void {
     const [a, b, c, d] = STRETCHES.map((k) => this.#warp[k]!) as [number, number, number, number]
-    const length = Math.hypot(a + d, c - b) || 1
+    const length = this.#size * Math.hypot(a + d, c - b) || 1
     const cos = (a + d) / length
     const sin = (c - b) / length
     step[0]! += this.#pull * (cos * a + sin * c - 1)

@@ -4,11 +4,15 @@ import { createMaskEffect, staticProperty } from '../../../document/layers/layer
 import { primitiveShapePath } from '../../../document/paths/primitive-shapes.ts'
 import type { Layer, Transform } from '../../../document/records/layer-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
+import { installTextFrames } from '../../../render/content/text/text-frame.ts'
 import { mount, mouse, unmount } from '../../kit/testing/browser-input.ts'
 import { hoveredLayerStore } from '../../services/viewport-input-state.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { actions, activeComp, layerNamed, openTestComp, testLayer } from '../../state/testing/test-store.ts'
 import { TransformBox } from './transform-box.tsx'
+
+installTextFrames()
+await document.fonts.ready
 
 const SCALE = 0.5
 const ORIGIN = { x: 40, y: 30 }
@@ -118,7 +122,7 @@ describe('selecting in the picture', () => {
     await mouse.click(at(500, 500))
     expect(selected()).toEqual(['letters'])
     open(photo, letters)
-    await mouse.click(at(460, 500))
+    await mouse.click(at(480, 500))
     expect(selected()).toEqual(['letters'])
     actions.selectLayers(['photo'])
     await mouse.click(at(520, 500))

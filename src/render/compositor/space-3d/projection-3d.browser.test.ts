@@ -1,6 +1,7 @@
 import { describe, expect, it } from 'vitest'
 import { staticProperty } from '../../../document/layers/layer-factory.ts'
 import type { EffectInstance, Layer } from '../../../document/records/layer-types.ts'
+import { registerBuiltinFonts } from '../../content/fonts/builtin-fonts.ts'
 import { effect } from '../../testing/layer-effects.ts'
 import { measureFrame } from '../../testing/frame-costs.ts'
 import { bytesAt, passBench, type Picture } from '../../testing/pass-bench.ts'
@@ -17,6 +18,9 @@ import {
   textLayer,
   transformed,
 } from '../../testing/scene-bench.ts'
+
+registerBuiltinFonts()
+await document.fonts.ready
 
 const size = { width: 36, height: 36 }
 /** Of the composition's own camera, which stands as far before the composition. */
@@ -51,8 +55,8 @@ it('the selection of a text lies in its plane, also when the text has effects', 
   }
   try {
     expect([await selected([]), await selected([effect('gaussian-blur', { radius: 1 })])]).toEqual([
-      [10, 30],
-      [10, 30],
+      [11, 28],
+      [11, 28],
     ])
   } finally {
     engine.getTextSelection = null

@@ -1,4 +1,5 @@
 import { lastIndexAtOrBefore } from '../../base/ascending-values.ts'
+import { lerpVectors, subtractVectors } from '../geometry/vectors.ts'
 import type { Affine2D } from '../records/geometry-types.ts'
 import type { Layer } from '../records/layer-types.ts'
 import { isLayerTrackPointPath, trackerForPath, videoTrackingOf } from '../records/property-paths.ts'
@@ -108,7 +109,7 @@ export function interpolatedTrackerPosition(tracker: Tracker, frame: number): Ve
   const a = samples[from]!
   if (to === undefined || frame <= from) return pointOf(a)
   const b = samples[to]!
-  return pointBetween(a, b, (frame - from) / (to - from))
+  return lerpVectors(a, b, (frame - from) / (to - from))
 }
 
 /** Where a tracker is, and the line that leads from it to another one. */
@@ -149,12 +150,12 @@ function foundPair(first: Tracker, second: Tracker, frame: number): TrackerPair 
   const isFirstFound = first.samples[frame]?.ok === true
   const isSecondFound = second.samples[frame]?.ok === true
   const line = isFirstFound === isSecondFound ? null : lineThroughLostFrame(first, second, frame)
-  if (!line) return { point, line: differenceOf(end, point) }
-  return { point: isFirstFound ? point : differenceOf(end, line), line }
+  if (!line) return { point, line: subtractVectors(end, point) }
+  return { point: isFirstFound ? point : subtractVectors(end, line), line }
 }
 
 function pairBetween(a: TrackerPair, b: TrackerPair, fraction: number): TrackerPair {
-  return { point: pointBetween(a.point, b.point, fraction), line: pointBetween(a.line, b.line, fraction) }
+  return { point: lerpVectors(a.point, b.point, fraction), line: lerpVectors(a.line, b.line, fraction) }
 }
 
 /** Between the nearest frames in which both were found; null when there are none. */
@@ -169,12 +170,8 @@ function lineThroughLostFrame(first: Tracker, second: Tracker, frame: number): V
   const [start, end] = [frames[from] ?? frames[to], frames[to] ?? frames[from]]
   if (start === undefined || end === undefined) return null
   const lineIn = (shared: number) =>
-    differenceOf(interpolatedTrackerPosition(second, shared), interpolatedTrackerPosition(first, shared))
-  return start === end ? lineIn(start) : pointBetween(lineIn(start), lineIn(end), (frame - start) / (end - start))
-}
-
-function pointBetween(a: Vec2, b: Vec2, fraction: number): Vec2 {
-  return { x: a.x + (b.x - a.x) * fraction, y: a.y + (b.y - a.y) * fraction }
+    subtractVectors(interpolatedTrackerPosition(second, shared), interpolatedTrackerPosition(first, shared))
+  return start === end ? lineIn(start) : lerpVectors(lineIn(start), lineIn(end), (frame - start) / (end - start))
 }
 
 export function trackerPositionAtFrame(tracker: Tracker, frame: number): Vec2 {
@@ -241,8 +238,4 @@ function secondTrackerTurn(primary: Tracker, secondary: Tracker, now: Vec2, isSc
   const angle = Math.atan2(now.y, now.x) - Math.atan2(start.y, start.x)
   const scale = isScaled ? length / startLength : 1
   return { x: Math.cos(angle) * scale, y: Math.sin(angle) * scale }
-}
-
-export function differenceOf(a: Vec2, b: Vec2): Vec2 {
-  return { x: a.x - b.x, y: a.y - b.y }
 }

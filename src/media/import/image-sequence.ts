@@ -102,6 +102,9 @@ export function keepFramePlaces(
   const shown = new Set(files.filter((_name, index) => sizes[index]! > 0))
   if (dir === before.dir && frames.length < shown.size && frames.every(({ name }) => shown.has(name))) return frames
   const byNumber = new Map(frames.map((frame) => [numberOfName(frame.name), frame]))
+  const prefixes = new Set(frames.map(({ name }) => name.replace(NUMBERED_NAME, '$1')))
+  // Photos whose names only end in a number, as cat1 and dog3, aren't counted through.
+  if (prefixes.size > 1 || byNumber.size < frames.length) return frames
   const last = Math.max(...byNumber.keys())
   const isWhole = last - Math.min(...byNumber.keys()) === frames.length - 1
   if (isWhole && frames.length === files.length) return frames

@@ -5,7 +5,7 @@ import { createFakeDesktopBridge } from '../../bridge/testing/fake-desktop-bridg
 import { getAssetObjectUrl, readAssetMedia, revokeUnusedAssetUrls } from '../asset-store/asset-media.ts'
 import { restoreReplacedMedia } from '../asset-store/replaced-media.ts'
 import { createTestFilm } from '../testing/test-film.ts'
-import { groupImageSequences, pickReimportFrames } from './image-sequence.ts'
+import { groupImageSequences, keepFramePlaces, pickReimportFrames } from './image-sequence.ts'
 import { importImageSequence, importMediaFile, replaceAssetMedia, replaceAssetWithSequence } from './import-media.ts'
 import { importNotices } from './import-notices.ts'
 
@@ -193,6 +193,14 @@ describe('numbered frames', () => {
     expect((await shown('v1', [8, 12])).names).toEqual(['v1_008', 'v1_012'])
   })
 })
+
+it.each([[['cat1.png', 'dog1.png', 'cow4.png']], [['cat1.png', 'dog3.png']]])(
+  'takes photos that aren’t counted through as they are in place of a sequence: %s',
+  (names) => {
+    const before = { dir: '/old', files: ['1.png', '2.png', '3.png', '4.png'], sizes: [1, 1, 1, 1] }
+    expect(keepFramePlaces(names.map(named), '/new', before).map(({ name }) => name)).toEqual(names)
+  },
+)
 
 it('brings replaced media back with undo, and the new ones with redo', async () => {
   const before = (await importMediaFile(await png('a.png', 3)))!

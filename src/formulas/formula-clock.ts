@@ -1,8 +1,8 @@
 import { compileFormula } from './compile-formula.ts'
 import { type FormulaToken, tokenizeFormula } from './tokenize-formula.ts'
 
-/** With them a formula compares the clock with what moves along, or has a clock of its own. */
-const OWN_CLOCK = /\b(?:inPoint|outPoint|startTime|valueAtTime|key)\b|\.\s*time\b|\b(?:let|const|var)\s+time\b/
+/** With them a formula compares the clock with what moves along or gets shorter, or has a clock of its own. */
+const OWN_CLOCK = /\b(?:inPoint|outPoint|startTime|duration|valueAtTime|key)\b|\.\s*time\b|\b(?:let|const|var)\s+time\b/
 /** They may be asked where layers are at another time, as `valueAtTime` is for values. */
 const CONVERSION = /^(?:to|from)(?:Comp|World)/
 /** The arguments of `wiggle` that come before its time. */

@@ -183,16 +183,17 @@ export function isAnalysingSound(): boolean {
   return [...soundsByAsset.values(), ...envelopes.values()].some(({ status }) => status === 'pending')
 }
 
-/** The spectrum at a time; 'pending' while the sound is being decoded, null when it has none. */
+/** The spectrum at a time, with a gain for all of it; 'pending' while the sound is being decoded, null when it has none. */
 export function audioSpectrumAt(
   assetId: string,
   url: string | undefined,
   mediaTime: number,
+  gain?: number,
 ): Spectrum | 'pending' | null {
   const known = knownAnalysis(soundsByAsset, assetId, url) ?? analyzeSound(assetId, url, 'Decoding audio')
   if (known.status !== 'ready') return known.status === 'pending' ? 'pending' : null
   const sound = known.url && keptSound(known.url)
-  if (sound) return spectrumAt(sound, mediaTime)
+  if (sound) return spectrumAt(sound, mediaTime, gain)
   // Other sounds needed its memory.
   analyzeSound(assetId, url ?? known.url, 'Decoding audio')
   return 'pending'

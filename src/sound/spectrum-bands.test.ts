@@ -40,6 +40,10 @@ it('hears a layer as loud as it plays, and nothing of layers that do not', async
   expect(hear(0.5, { offset: 5 })).toEqual({ levels: new Float32Array(1), isPending: false })
   expect(hear(1.06, { holdsPeaks: true }).levels[0]).toBeGreaterThan(hear(1.06).levels[0]!)
   expect(hear(1, { averageTime: 0.1 }).levels[0]).toBeLessThan(full)
+  // Turned up, a quiet sound looks like one that was recorded as loud.
+  const quiet = hear(1.01).levels[0]!
+  layer.props.audio.volume = staticProperty(6)
+  expect(hear(1.01).levels[0]).toBeCloseTo(quiet + 6 / 60, 4)
   layer.props.audio.volume = staticProperty(-60)
   expect(hear(0.5).levels[0]).toBe(0)
   const fade = { id: 'fade', type: 'time' as const, axis: 'linked' as const, multiplier: staticProperty(-120) }

@@ -46,8 +46,8 @@ export interface Spectrum {
   binHz: number
 }
 
-/** The frequencies round a time of a sound. */
-export function spectrumAt({ pcm, sampleRate }: DecodedSound, time: number): Spectrum {
+/** The frequencies round a time of a sound that is played so many times as loud. */
+export function spectrumAt({ pcm, sampleRate }: DecodedSound, time: number, gain = 1): Spectrum {
   const start = Math.round(time * sampleRate) - BINS
   for (let k = 0; k < WINDOW; k++) {
     const index = reversed[k]!
@@ -56,7 +56,7 @@ export function spectrumAt({ pcm, sampleRate }: DecodedSound, time: number): Spe
   }
   transform()
   for (let bin = 0; bin < BINS; bin++) {
-    const decibels = 20 * Math.log10(Math.hypot(real[bin]!, imaginary[bin]!) / (WINDOW / 4) + 1e-6)
+    const decibels = 20 * Math.log10((gain * Math.hypot(real[bin]!, imaginary[bin]!)) / (WINDOW / 4) + 1e-6)
     magnitudes[bin] = Math.min(1, Math.max(0, (decibels + 60) / 60))
   }
   return { mags: magnitudes, binHz: sampleRate / WINDOW }

@@ -307,6 +307,8 @@ describe('sound', () => {
     expect(levelBeside(faded, -20, still(0, audio()))).toBeCloseTo(5)
     expect(levelBeside(faded, -20, growing)).toBeCloseTo(5)
     expect(levelBeside(faded, -40, growing)).toBeCloseTo(0.5)
+    // A quiet voice that is turned up to the others still moves as they do.
+    expect(levelBeside(faded, 14, still(0, audio()))).toBeCloseTo(50)
     // It lowers itself by what is heard at the volume that is keyed.
     const ducked = playedAt(still(0, audio({ multiplier: -40 })))
     expect(levelBeside(ducked, 0, still(0, audio()))).toBeCloseTo(5)

@@ -1,4 +1,3 @@
-import { clamp01 } from '../../color/color-conversions.ts'
 import { isLayerActiveAt } from '../../geometry/draw-rules.ts'
 import type { Asset, Composition } from '../../records/document-types.ts'
 import { findLayer } from '../../records/layer-lookup.ts'
@@ -81,9 +80,9 @@ function audioLevelAt(t: number, modifier: AudioModifier, source: AudioSource): 
   if (gain === null || !audio) return 0
   const [low, high] = bandOf(modifier)
   const averageTime = Math.max(0, settingAt(modifier.averageTime, t)) / 1000
-  return clamp01(
-    audio.averagedBandLevel(asset.id, asset.objectUrl, low, high, source.mediaTimeAt(t), averageTime) * gain,
-  )
+  const level = audio.averagedBandLevel(asset.id, asset.objectUrl, low, high, source.mediaTimeAt(t), averageTime)
+  // At its loudest, every sound has the level 1, also a quiet one: it keeps its shape when it is turned up.
+  return level * Math.min(1, gain)
 }
 
 function bandOf({ freqLow, freqHigh }: AudioModifier): [low: number, high: number] {

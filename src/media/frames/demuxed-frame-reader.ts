@@ -1,5 +1,6 @@
 import type { Input, InputVideoTrack, VideoSample, VideoSampleSink } from 'mediabunny'
 import { lastIndexAtOrBefore } from '../../base/ascending-values.ts'
+import { isHdrFrame } from '../../render/compositor/footage/frame-pixels.ts'
 import { mediaStartOf, openContainer } from '../../sound/media-container.ts'
 import { nearestWholeFrame, sampleIndexAt } from './frame-grid.ts'
 import { readFrameIndex, type FrameIndex } from './frame-index.ts'
@@ -7,6 +8,7 @@ import { nextFrameStamp } from './frame-stamp.ts'
 import { PassedFrames } from './passed-frames.ts'
 import { sizeOfUrl } from './sample-bytes.ts'
 import { inTrueColors } from './sample-copies.ts'
+import { turnedFrame } from './turned-frame.ts'
 
 /** Larger files are left to the browser's own player, unless frames have to be exact. */
 const MAX_BYTES = 1_200_000_000
@@ -281,19 +283,12 @@ function isStoredAsSeen({ rotation, flip, visibleRect, displayWidth, displayHeig
   return rotation === 0 && !flip && visibleRect.width === displayWidth && visibleRect.height === displayHeight
 }
 
-/** Drawing darkens HDR frames. They say how they are turned, which whoever uploads them follows; null for all others. */
 function turnHdrFrame(sample: VideoSample): VideoFrame | null {
-  const isHdr = /^(pq|hlg)$/.test(String(sample.colorSpace.transfer))
-  // Not every browser turns frames.
-  if (!isHdr || !('rotation' in VideoFrame.prototype)) return null
-  const { rotation, flip, displayWidth, displayHeight } = sample
+  if (!isHdrFrame(sample)) return null
   const stored = sample.toVideoFrame()
-  const turned = new VideoFrame(stored, { rotation, flip } as VideoFrameInit)
+  const turned = turnedFrame(stored, sample)
   stored.close()
-  // Squeezed frames would keep the size in which they are stored.
-  if (turned.displayWidth === displayWidth && turned.displayHeight === displayHeight) return turned
-  turned.close()
-  return null
+  return turned
 }
 
 function drawUpright(sample: VideoSample): OffscreenCanvas {

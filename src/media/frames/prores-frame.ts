@@ -1,4 +1,5 @@
 import type { Decoder, FilledFrame, Frame, PixelFormat } from 'turbores'
+import { isHdrFrame } from '../../render/compositor/footage/frame-pixels.ts'
 import { widenRange } from './full-range.ts'
 import type { ProResCoding } from './sample-mimes.ts'
 
@@ -32,8 +33,11 @@ const MATRICES = new Map([
   [9, 'bt2020-ncl'],
 ])
 
-/** Takes the packet over; the caller closes the bitmap. */
-export async function decodeProResFrame(packet: Uint8Array, { code, color }: ProResCoding): Promise<ImageBitmap> {
+/** Takes the packet over; the caller closes the picture. */
+export async function decodeProResFrame(
+  packet: Uint8Array,
+  { code, color }: ProResCoding,
+): Promise<ImageBitmap | VideoFrame> {
   if (typeof VideoFrame !== 'function') throw new Error('ProRes playback requires WebCodecs')
   const { Frame } = await import('turbores')
   const decoder = await decoderFor(code)
@@ -42,6 +46,7 @@ export async function decodeProResFrame(packet: Uint8Array, { code, color }: Pro
     const decoded = await decoder.decode(packet, buffer, { transfer: true })
     if (decoded instanceof Error) throw decoded
     const frame = toVideoFrame(decoded, color)
+    if (isHdrFrame(frame)) return frame
     return await createImageBitmap(frame).finally(() => frame.close())
   } finally {
     if (!buffer.isLocked && buffers.length < MAX_POOLED) buffers.push(buffer)

@@ -4,7 +4,7 @@ import type { ExrFrameCache } from '../exr/exr-frame-cache.ts'
 import { EXR_DECODE_WORKER_COUNT } from '../exr/exr-pool.ts'
 import { drawExrPreview } from '../exr/exr-preview.ts'
 import type { ExrImage } from '../exr/exr-types.ts'
-import { releaseCanvas } from './drawable.ts'
+import { drawableSize, releaseCanvas } from './drawable.ts'
 import { nearestWholeFrame, sampleIndexAt, uniqueSortedTimes } from './frame-grid.ts'
 import { nextFrameStamp } from './frame-stamp.ts'
 import { QuickTimeRleDecoder } from './quicktime-animation.ts'
@@ -12,6 +12,7 @@ import type { QuickTimeSampleTable } from './quicktime-table.ts'
 import type { SampleSource } from './sample-bytes.ts'
 import { parseRleMime } from './sample-mimes.ts'
 import { decodeSequenceFrame } from './sequence-frame.ts'
+import { turnedFrame } from './turned-frame.ts'
 
 export const EXR_CACHE_BYTES = 768 * 1024 * 1024
 /** In frames. Beyond that the film is gone, and trying them all would take minutes. */
@@ -54,6 +55,8 @@ export class SequenceEntry {
   #flowTimes: number[] | null = null
   frameStamp = nextFrameStamp()
   hdrFrame: ExrImage | null = null
+  /** Shown in place of the canvas, which would darken it. */
+  #videoFrame: VideoFrame | null = null
 
   constructor(source: SampleSource, table: QuickTimeSampleTable, host: SequenceHost, fps?: number) {
     this.#source = source
@@ -70,8 +73,8 @@ export class SequenceEntry {
   }
 
   /** Null until a frame was decoded. */
-  get drawable(): OffscreenCanvas | null {
-    return this.#current >= 0 ? this.#canvas : null
+  get drawable(): OffscreenCanvas | VideoFrame | null {
+    return this.#current >= 0 ? (this.#videoFrame ?? this.#canvas) : null
   }
 
   /** Without those of pictures that the sequence lacks: motion goes on from the one before to the one after. */
@@ -102,14 +105,14 @@ export class SequenceEntry {
    * The frame at a time, or null when it can't be decoded. Films go on past what is damaged; a file of an image sequence
    * that can't be read is missed, so that it can be rendered again.
    */
-  async frameAt(time: number): Promise<OffscreenCanvas | null> {
+  async frameAt(time: number): Promise<OffscreenCanvas | VideoFrame | null> {
     const wanted = sampleIndexAt(this.#sampleTimes, Math.max(0, time), this.#table.rounding)
     const reach = this.#fps === undefined ? MOST_DAMAGED : 0
     while (!this.#controller.signal.aborted) {
       const index = nearestWholeFrame(wanted, this.#failed, this.#table.samples.length)
       if (index < 0 || Math.abs(index - wanted) > reach) break
       this.#request(index)
-      if (this.#current === index) return this.#canvas
+      if (this.#current === index) return this.drawable
       await this.#decoding?.done
     }
     return null
@@ -119,6 +122,8 @@ export class SequenceEntry {
     this.#controller.abort(new Error('The sequence was released.'))
     this.#host.exrFrames.deleteSource(this.#source)
     this.hdrFrame = null
+    this.#videoFrame?.close()
+    this.#videoFrame = null
     releaseCanvas(this.#canvas)
   }
 
@@ -150,7 +155,7 @@ export class SequenceEntry {
     if (queued >= 0 && queued !== this.#current) this.#request(queued)
   }
 
-  async #frame(index: number): Promise<ImageBitmap | ExrImage> {
+  async #frame(index: number): Promise<ImageBitmap | VideoFrame | ExrImage> {
     const { signal } = this.#controller
     if (this.#rle) return this.#rle.frameAt(index, signal)
     const sample = this.#table.samples[index]!
@@ -160,30 +165,42 @@ export class SequenceEntry {
     return cached ?? decodeSequenceFrame(this.#source, sample, this.#table.mime, signal)
   }
 
-  #show(index: number, frame: ImageBitmap | ExrImage) {
-    const { quarterTurns = 0, stretchedSize: size = frame } = this.#table
+  #show(index: number, frame: ImageBitmap | VideoFrame | ExrImage) {
+    const storedSize = 'data' in frame ? frame : drawableSize(frame)
+    const { quarterTurns = 0, stretchedSize: size = storedSize } = this.#table
     const [width, height] = quarterTurns % 2 ? [size.height, size.width] : [size.width, size.height]
     if (this.#canvas.width !== width || this.#canvas.height !== height) {
       this.#canvas.width = width
       this.#canvas.height = height
       this.#table = { ...this.#table, width, height }
     }
+    this.#videoFrame?.close()
+    this.#videoFrame = null
     if ('data' in frame) {
       if (this.#host.renderExrPreview) drawExrPreview(this.#context, frame)
       this.hdrFrame = frame
       this.#host.exrFrames.set(this.#source, index, frame)
     } else {
-      this.#context.clearRect(0, 0, width, height)
-      this.#context.translate(width / 2, height / 2)
-      this.#context.rotate((quarterTurns * Math.PI) / 2)
-      this.#context.drawImage(frame, -size.width / 2, -size.height / 2, size.width, size.height)
-      this.#context.resetTransform()
+      if ('displayWidth' in frame) {
+        const placement = { rotation: 90 * quarterTurns, displayWidth: width, displayHeight: height }
+        this.#videoFrame = turnedFrame(frame, placement)
+      }
+      if (!this.#videoFrame) this.#drawUpright(frame, size)
       frame.close()
       this.hdrFrame = null
     }
     this.#current = index
     this.frameStamp = nextFrameStamp()
     this.#prefetchExrFrames(index)
+  }
+
+  #drawUpright(frame: ImageBitmap | VideoFrame, { width, height }: Record<'width' | 'height', number>) {
+    const { quarterTurns = 0 } = this.#table
+    this.#context.clearRect(0, 0, this.#canvas.width, this.#canvas.height)
+    this.#context.translate(this.#canvas.width / 2, this.#canvas.height / 2)
+    this.#context.rotate((quarterTurns * Math.PI) / 2)
+    this.#context.drawImage(frame, -width / 2, -height / 2, width, height)
+    this.#context.resetTransform()
   }
 
   /** Float pictures take long to decode, so the next ones are begun early. */

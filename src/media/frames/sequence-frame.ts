@@ -11,13 +11,13 @@ import { readUncompressedFrame } from './uncompressed-frame.ts'
 
 const TIMEOUT_MS = 30_000
 
-/** One sample as a picture. The caller closes a bitmap. Fails with the signal's reason when stopped. */
+/** One sample as a picture. The caller closes a bitmap or frame. Fails with the signal's reason when stopped. */
 export async function decodeSequenceFrame(
   source: SampleSource,
   sample: MediaSample,
   mime: string,
   signal: AbortSignal,
-): Promise<ImageBitmap | ExrImage> {
+): Promise<ImageBitmap | VideoFrame | ExrImage> {
   const timeout = new AbortController()
   const timer = setTimeout(() => timeout.abort(new Error('Sequence frame decode timed out')), TIMEOUT_MS)
   const either = AbortSignal.any([signal, timeout.signal])

@@ -97,15 +97,18 @@ async function shownWhite(film: File): Promise<number> {
   return Math.max(...greens)
 }
 
-it('an HDR film that was recorded turned is as bright as any other, and upright', async () => {
-  const film = await footageFile('hlg-turned.mp4')
-  const asset = (await importMediaFile(film))!
-  expect(asset).toMatchObject({ type: 'video', width: 64, height: 32 })
-  const frame = (await sources.seekExact('a', asset.objectUrl!, 1 / 30, undefined, EXACT))!
-  expect(drawableSize(frame)).toEqual({ width: 64, height: 32 })
-  const grays = [8, 24, 40, 56].map((x) => uploadedPixel((gl, to) => uploadImageTexture(gl, to, frame), x, 8)[1])
-  expect(grays).toEqual([await shownWhite(film), 0, 0, 0].map((gray) => expect.closeTo(gray, -1.2)))
-})
+it.each(['hlg-turned.mp4', 'hlg-prores-turned.mov'])(
+  '%s is as bright as other HDR films, and upright',
+  async (name) => {
+    const asset = (await importMediaFile(await footageFile(name)))!
+    expect(asset).toMatchObject({ type: 'video', width: 64, height: 32 })
+    const frame = (await sources.seekExact('a', asset.objectUrl!, 1 / 30, undefined, EXACT))!
+    expect(drawableSize(frame)).toEqual({ width: 64, height: 32 })
+    const grays = [8, 24, 40, 56].map((x) => uploadedPixel((gl, to) => uploadImageTexture(gl, to, frame), x, 8)[1])
+    const white = await shownWhite(await footageFile('hlg-turned.mp4'))
+    expect(grays).toEqual([white, 0, 0, 0].map((gray) => expect.closeTo(gray, -1.2)))
+  },
+)
 
 it('a film whose frames are decoded one by one shows the nearest whole one where it is damaged', async () => {
   const film = await footageFile('prores-alpha.mov')

@@ -32,6 +32,8 @@ for name in blue-untagged.mp4 blue-untagged.webm; do ff "${BLUE[@]}" -vf scale=o
 HLG=format=gbrp,zscale=tin=iec61966-2-1:pin=709:min=gbr:rin=full:t=arib-std-b67:p=2020:m=2020_ncl:r=limited:npl=203
 ff "${CARD[@]}" -vf transpose=2,$HLG,format=yuv420p10le -c:v libvpx-vp9 -crf 10 lying.mp4
 ff -i lying.mp4 -c copy -metadata:s:v rotate=270 hlg-turned.mp4
+ff "${CARD[@]}" -frames:v 2 -vf transpose=2,$HLG,format=yuv422p10le -c:v prores_ks lying.mov
+ff -i lying.mov -c copy -metadata:s:v rotate=270 hlg-prores-turned.mov
 ff "${CARD[@]}" "${TONE[@]}" -c:v qtrle -c:a pcm_s16le -ar 8000 animation-alpha-sound.mov
 ff "${CARD[@]}" "${TONE[@]}" -c:v mpeg2video -pix_fmt yuv420p -c:a aac mpeg2-sound.mov
 ff "${CARD[@]}" -frames:v 1 -c:v mpeg4 mpeg4.avi

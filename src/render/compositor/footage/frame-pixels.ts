@@ -12,6 +12,11 @@ export interface FramePixels {
 /** A GPU takes the colours of such frames as they are. Those of other films differ too little to be seen. */
 const WIDE_PRIMARIES: ReadonlySet<unknown> = new Set(['smpte432', 'bt2020', 'bt470bg'])
 
+/** The browser darkens such frames when it draws them or makes them a bitmap, but not when it uploads them. */
+export function isHdrFrame({ colorSpace }: { colorSpace: VideoColorSpaceInit }): boolean {
+  return /^(pq|hlg)$/.test(String(colorSpace.transfer))
+}
+
 /**
  * Brings decoded frames to sRGB where uploading them doesn't. Where the processor stands in for the GPU, it converts all:
  * uploading a frame as it is takes over ten times as long there. With a real GPU, most frames needn't leave it at all.
@@ -30,8 +35,7 @@ export class FrameConverter {
   async convert(source: DrawableSource | null): Promise<FramePixels | null> {
     if (typeof VideoFrame === 'undefined' || !(source instanceof VideoFrame)) return null
     const { format, visibleRect, displayWidth: width, displayHeight: height, colorSpace } = source
-    // The browser darkens these when it converts them, but not when it uploads them.
-    if (/^(pq|hlg)$/.test(String(colorSpace.transfer))) return null
+    if (isHdrFrame(source)) return null
     const isOpaque = format !== null && !format.includes('A')
     if (this.#hasGpu) {
       // Frames of more than 8 bits are converted on their way.

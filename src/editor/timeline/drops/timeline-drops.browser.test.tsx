@@ -68,7 +68,7 @@ it('replaces the sources of the selected layers with Alt, by one item only', () 
     ['one', 'two'].map((id) => ({ kind: 'asset' as const, id })),
     { altKey: true },
   )
-  expect(isTwo()).toBe(false)
+  expect([isTwo(), StatusMessageStore.get().message?.text]).toEqual([false, expect.stringContaining('only one')])
   drop(0, [{ kind: 'asset', id: 'two' }], { altKey: true })
   expect([isTwo(), layerNames().length]).toEqual([true, 4])
   actions.addAsset({ ...asset('film'), type: 'video' })

@@ -108,7 +108,10 @@ function takeDrop(event: DragEvent<HTMLElement>) {
 function replaceSources(items: readonly ProjectItemRef[]) {
   const [item] = items
   const { selectedLayerIds, replaceLayerSource } = editorStore.getState()
-  if (!item || items.length > 1) return
+  if (!item) return
+  if (items.length > 1) {
+    return showStatusMessage('Nothing was replaced: several items were dragged. Select only one in the Project panel.')
+  }
   const replaced = runInUndoBatch(() => selectedLayerIds.filter((layerId) => replaceLayerSource(layerId, item)))
   if (replaced.length === 0) {
     showStatusMessage('Nothing was replaced: only selected, unlocked layers take another source, of their own kind.')

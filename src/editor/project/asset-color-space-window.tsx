@@ -1,6 +1,7 @@
 import { useEffect } from 'react'
 import type { Asset, ColorManagementSettings } from '../../document/records/document-types.ts'
 import { assetColorSpaceName } from '../../render/compositor/color/color-space-names.ts'
+import { SectionNote } from '../kit/panel/sections.tsx'
 import { SelectMenu } from '../kit/select-menu/select-menu.tsx'
 import { useEditor } from '../kit/use-editor.ts'
 import { FloatingWindow } from '../kit/windows/floating-window.tsx'
@@ -34,6 +35,12 @@ export function AssetColorSpaceWindow({ assetId, onClose }: AssetColorSpaceProps
       onClose={onClose}
     >
       <ColorSpaceField asset={asset} settings={settings} />
+      {!asset.hdr && (
+        <SectionNote>
+          Choose the space of log footage. HDR films and pictures with a color profile arrive as sRGB: leave them on
+          Auto.
+        </SectionNote>
+      )}
     </FloatingWindow>
   )
 }

@@ -72,6 +72,8 @@ export interface Asset {
   labelColor?: string
   colorSpace?: string
   vector?: boolean
+  /** Of a layer of a Photoshop document: where its middle lies there, and the document's size, in the asset's pixels. */
+  placeInDocument?: { x: number; y: number; width: number; height: number }
 }
 
 export interface Folder {

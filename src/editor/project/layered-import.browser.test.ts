@@ -347,6 +347,37 @@ describe('a Photoshop document', () => {
     expect(await redArea()).toBeCloseTo(21 * 15)
   })
 
+  it('gives a layer the one of that name where it lies in another version, and refuses one without it', async () => {
+    const version = (name: string, box: Box) => {
+      const children = [
+        { ...patch(BACK, WHOLE), name: 'Ground' },
+        { ...patch('red', box), name },
+      ]
+      return psdFile({ imageData: pixels(fill(BACK, WHOLE), SIZE), children })
+    }
+    const boxes: Box[] = [BOX, [20, 12, 21, 15], [8, 2, 21, 19], [0, 0, 5, 4], BOX]
+    const expected = []
+    for (const box of boxes) {
+      await importPsd(version('Heart', box), 'full')
+      expected.push(await draw(comp()))
+      store().newProject()
+    }
+    await importPsd(version('Heart', BOX), 'full')
+    const { id } = store().project.assets.find(({ name }) => name === 'Heart')!
+    for (const [index, box] of boxes.entries()) {
+      await reimport(id, [version('Heart', box)])
+      sharedEngine(passBench().gl).evictMedia(id)
+      expect(largestDifference(await draw(comp()), expected[index]!)).toBeLessThan(0.01)
+    }
+    const { project } = store()
+    await reimport(id, [version('Red Heart', BOX)])
+    expect(shown()?.message).toMatch(/^Cover.psd has no layer “Heart”\. .*: “Red Heart”\.$/)
+    expect(store().project).toBe(project)
+    store().renameAsset(id, 'Red Heart')
+    await reimport(id, [version('Red Heart', BOX)])
+    expect(await draw(comp())).toEqual(expected[0])
+  })
+
   it('tells layers of the same name apart by their size, also when the composition has got another one', async () => {
     const children = [
       { ...patch('red', [0, 0, 12, 8]), name: 'Heart' },
@@ -486,6 +517,11 @@ describe('a drawing', () => {
       sharedEngine(passBench().gl).evictMedia(id)
       expect(largestDifference(await draw(comp()), expected[index]!)).toBeLessThan(10)
     }
+    const { project } = store()
+    const renamed = version(1, suns[0]!.sun).replace('Sun', 'Evening Sun')
+    await reimport(id, [new File([renamed], 'Poster 3.svg', { type: 'image/svg+xml' })])
+    expect(shown()?.message).toContain('Poster 3.svg has no layer “Sun”.')
+    expect(store().project).toBe(project)
   })
 
   it('keeps the names, order and places of the layers that show, and runs nothing', async () => {

@@ -360,8 +360,10 @@ function withNameOfFile({ name, filePath }: Asset, change: AssetMediaChange): As
 
 async function reimportFile(asset: Asset, file: File, isInUse: boolean) {
   const { project } = editorStore.getState()
-  const part = (await pictureOfPart(asset, file, project)) ?? (await drawingOfPart(asset, file, project))
-  return replaceAssetMedia(asset, part ?? file, isInUse)
+  const picture = await pictureOfPart(asset, file, project)
+  const part = picture?.file ?? (await drawingOfPart(asset, file, project))
+  const change = await replaceAssetMedia(asset, part ?? file, isInUse)
+  return picture && change ? { ...change, placeInDocument: picture.place } : change
 }
 
 async function reimportFrames(asset: Asset, files: readonly File[]) {

@@ -122,7 +122,8 @@ async function replaceMedia(asset: Asset, { blob, record }: ReadMedia, importKey
   await replaceStoredMedia(asset, blob, importKey, isOnDisk(record))
   const objectUrl = (await getAssetObjectUrl(asset.id)) ?? undefined
   const cleared = { fps: undefined, hdr: undefined, sequence: undefined, filePath: undefined, duration: undefined }
-  return { ...cleared, vector: undefined, readSize: undefined, ...record, importKey, objectUrl }
+  const facts = { vector: undefined, placeInDocument: undefined, readSize: undefined }
+  return { ...cleared, ...facts, ...record, importKey, objectUrl }
 }
 
 /** Then the project remembers the place, and the media need not be copied. */

@@ -47,7 +47,12 @@ export class LayeredImport {
   }
 
   /** Answers a layer that shows the picture in `box`. It is not put into any composition. */
-  addPicture(name: string, blob: Blob, { x, y, w, h }: Rect, facts: Pick<Asset, 'vector'> = {}): Layer {
+  addPicture(
+    name: string,
+    blob: Blob,
+    { x, y, w, h }: Rect,
+    facts: Pick<Asset, 'vector' | 'placeInDocument'> = {},
+  ): Layer {
     const asset: Asset = {
       id: generateId('asset'),
       name: clampName(name),

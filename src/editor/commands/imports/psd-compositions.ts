@@ -7,6 +7,7 @@ import type { ImportedEffect, PsdBitmap, PsdImportDocument, PsdLayerRecord } fro
 import { EFFECT_BLEND_MODES } from '../../../render/effects/catalogue/effect-blend-modes.ts'
 import { errorMessageOf } from '../../services/feedback/error-dialog-store.ts'
 import { LABEL_COLOR_BY_NAME, SLATE_LABEL_COLOR } from '../../state/label-colors.ts'
+import { placeInDocument, PSD_REFERENCE_NAME } from './document-parts.ts'
 import { LayeredImport } from './imported-item.ts'
 
 interface Building {
@@ -31,15 +32,17 @@ export function buildPsdCompositions(psd: PsdImportDocument, importKey: string) 
   const notes = new Set(psd.warnings)
   const layers = buildLayers(psd.layers, { items, notes })
   if (psd.composite) {
-    const reference = pictureLayer(items, 'Photoshop Reference', psd.composite)
+    const reference = pictureLayer(items, PSD_REFERENCE_NAME, psd.composite)
     layers.unshift({ ...reference, locked: true, labelColor: LABEL_COLOR_BY_NAME.Brown, visible: layers.length === 0 })
   }
   items.root.layers = layers
   return { items, notes: [...notes] }
 }
 
-function pictureLayer(items: LayeredImport, name: string, { blob, left, top, width, height }: PsdBitmap): Layer {
-  return items.addPicture(name, blob, { x: left, y: top, w: width, h: height })
+function pictureLayer(items: LayeredImport, name: string, bitmap: PsdBitmap): Layer {
+  const { blob, left, top, width, height } = bitmap
+  const facts = { placeInDocument: placeInDocument(bitmap, items.root) }
+  return items.addPicture(name, blob, { x: left, y: top, w: width, h: height }, facts)
 }
 
 /** Takes the bottom record first, and answers the top layer first. */

@@ -1,22 +1,18 @@
 import type { Asset, Project } from '../../../document/records/document-types.ts'
-import type { Rect } from '../../../document/records/value-types.ts'
 import { readAssetMedia } from '../../../media/asset-store/asset-media.ts'
 import { parseSvg, serializeSvg, SVG_MIME } from '../../../media/svg/svg-document.ts'
 import { splitLayeredSvg } from '../../../media/svg/svg-layers.ts'
 import { cutSvgPart } from '../../../media/svg/svg-parts.ts'
 import { isSvgFile, normalizeSvgFile, setSvgSize, svgPixelSize, type SvgSize } from '../../../media/svg/svg-size.ts'
 import { clampName } from '../../state/names.ts'
-import { documentOfPart } from './psd-parts.ts'
-
-/** Rounded sizes of boxes may differ by as much without anything being cut off. */
-const TOLERANCE = 0.5
+import { documentOfPart, refuseVersionWithoutLayer, sizeAround } from './document-parts.ts'
 
 /**
  * What another version of a drawing holds for an asset that was one of its layers: the layer of the same name, in a frame
  * with the same middle, so that it lies where it does in the new drawing. Null for all other assets and files.
  */
-export async function drawingOfPart(asset: Asset, file: File, { compositions }: Project): Promise<File | null> {
-  if (!isSvgFile(file) || !asset.vector || !documentOfPart(asset, compositions)) return null
+export async function drawingOfPart(asset: Asset, file: File, project: Project): Promise<File | null> {
+  if (!isSvgFile(file) || !asset.vector || !documentOfPart(asset, project.compositions)) return null
   const earlier = await readFrame(asset)
   const drawing = earlier && (await splitLayeredSvg(await ((await normalizeSvgFile(file)) ?? file).text(), file.name))
   if (!drawing) return null
@@ -24,9 +20,16 @@ export async function drawingOfPart(asset: Asset, file: File, { compositions }: 
   const layers = drawing.layers.filter(({ name }) => clampName(name) === asset.name)
   const parts = await Promise.all(layers.map((layer) => cutSvgPart(drawing, layer)))
   const [part] = parts
-    .map(({ blob, box }) => ({ blob, size: sizeAround(earlier, box, scale) }))
+    .map(({ blob, box: { x, y, w, h } }) => {
+      const box = { x: x / scale, y: y / scale, w: w / scale, h: h / scale }
+      return { blob, size: sizeAround(earlier.size, earlier.middle, box) }
+    })
     .toSorted((a, b) => a.size.width * a.size.height - b.size.width * b.size.height)
-  if (!part) return null
+  if (!part) {
+    const names = drawing.layers.map(({ name }) => name)
+    refuseVersionWithoutLayer(asset, file.name, names, project)
+    return null
+  }
   const { size } = part
   const root = parseSvg(await part.blob.text())!
   const [w, h] = [size.width * scale, size.height * scale]
@@ -56,18 +59,4 @@ async function readFrame({ id }: Asset): Promise<PartFrame | null> {
     middle: { x: (x! + width / 2) / unit, y: (y! + height / 2) / unit },
     drawingWidth: drawingWidth / unit,
   }
-}
-
-/** As before unless more is needed. */
-function sizeAround({ size, middle }: PartFrame, { x, y, w, h }: Rect, scale: number): SvgSize {
-  const sideFor = (side: number, center: number, start: number, length: number) => {
-    const needed = 2 * Math.max(center - start / scale, (start + length) / scale - center)
-    return needed > side + TOLERANCE ? Math.ceil(needed) : side
-  }
-  const width = sideFor(size.width, middle.x, x, w)
-  const height = sideFor(size.height, middle.y, y, h)
-  const isLarger = width !== size.width || height !== size.height
-  // A picture of the same proportions would count as the same one in another size, and be shown as large as before.
-  const isAlike = isLarger && Math.abs((width * size.height) / (height * size.width) - 1) < 0.02
-  return { width, height: isAlike ? Math.ceil(height * 1.04) : height }
 }

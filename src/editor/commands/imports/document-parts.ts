@@ -1,0 +1,76 @@
+import type { Asset, Composition, Project } from '../../../document/records/document-types.ts'
+import type { Rect } from '../../../document/records/value-types.ts'
+import { clampName } from '../../state/names.ts'
+
+/** Rounded sizes of boxes may differ by as much without anything being cut off. */
+const TOLERANCE = 0.5
+/** The whole document as it was saved, beside its layers. */
+export const PSD_REFERENCE_NAME = 'Photoshop Reference'
+const MOST_NAMES_SHOWN = 5
+
+/** What a file with layers became, for an asset that was one of these. */
+export function documentOfPart(
+  { folderId, filePath, type }: Asset,
+  compositions: readonly Composition[],
+): Composition | null {
+  if (type !== 'image' || filePath || !folderId) return null
+  return compositions.find((comp) => comp.folderId === folderId && comp.importKey) ?? null
+}
+
+/**
+ * Fails when a file is a new version of the document that the asset was a layer of, but has no layer of its name: the
+ * whole picture would take its place.
+ */
+export function refuseVersionWithoutLayer(
+  asset: Asset,
+  fileName: string,
+  layerNames: readonly string[],
+  { assets }: Project,
+): void {
+  if (asset.name === PSD_REFERENCE_NAME) return
+  const others = assets.filter(
+    ({ id, name, type, filePath, folderId }) =>
+      id !== asset.id && type === 'image' && !filePath && folderId === asset.folderId && name !== PSD_REFERENCE_NAME,
+  )
+  const names = new Set(layerNames.map(clampName))
+  const kept = others.filter(({ name }) => names.has(name))
+  // Many documents have a "Background" or a "Layer 1".
+  if (kept.length === 0 || 2 * kept.length < others.length) return
+  for (const { name } of kept) names.delete(name)
+  const added = [...names].slice(0, MOST_NAMES_SHOWN).map((name) => `“${name}”`)
+  const hint =
+    ' If it was renamed, give the picture its new name in the Project panel and reimport it again. New in the file: '
+  throw new Error(`${fileName} has no layer “${asset.name}”.${added.length > 0 ? `${hint}${added.join(', ')}.` : ''}`)
+}
+
+interface Box {
+  left: number
+  top: number
+  width: number
+  height: number
+}
+
+export function placeInDocument(
+  { left, top, width, height }: Box,
+  document: { width: number; height: number },
+): NonNullable<Asset['placeInDocument']> {
+  return { x: left + width / 2, y: top + height / 2, width: document.width, height: document.height }
+}
+
+/** The size of a frame with the same middle in which a box has room: as before unless more is needed. */
+export function sizeAround(
+  { width, height }: { width: number; height: number },
+  middle: { x: number; y: number },
+  { x, y, w, h }: Rect,
+): { width: number; height: number } {
+  const sideFor = (side: number, center: number, start: number, length: number) => {
+    const needed = 2 * Math.max(center - start, start + length - center)
+    return needed > side + TOLERANCE ? Math.ceil(needed) : side
+  }
+  const size = { width: sideFor(width, middle.x, x, w), height: sideFor(height, middle.y, y, h) }
+  const isLarger = size.width !== width || size.height !== height
+  // A picture of the same proportions would count as the same one in another size, and be shown as large as before.
+  const isAlike = isLarger && Math.abs((size.width * height) / (size.height * width) - 1) < 0.02
+  // By an even number, so that the middle stays where it is between the pixels.
+  return isAlike ? { ...size, height: size.height + 2 * Math.ceil(0.02 * size.height) } : size
+}

@@ -123,14 +123,14 @@ function addModifier(layerId: string, path: string, kind: ModifierKind) {
 }
 
 function pasteModifier(layerId: string, path: string) {
-  const copied = getState().modifierClipboard
+  const { modifierClipboard: copied, project } = getState()
   if (!copied) return
   changeModifiers(layerId, path, copied.type, (property, comp) => {
     const names = copied.type === 'textvar' ? [copied.varName] : []
     const copy = { ...copyRecord(copied), id: generateId('amod') }
     // It may come from another composition.
     mapModifierReferences(copy, (id, target) => (target === 'layer' && !findLayer(comp, id) ? null : id))
-    if (copy.type === 'formula') copy.expression = formulaForLayer(copy.expression, comp, findLayer(comp, layerId)!)
+    if (copy.type === 'formula') copy.expression = formulaForLayer(copy.expression, project, findLayer(comp, layerId)!)
     appendModifier(property, copy, names)
   })
 }

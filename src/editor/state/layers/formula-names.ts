@@ -1,5 +1,5 @@
 import { effectDisplayName, getEffectDefinition } from '../../../document/effects/effect-definitions.ts'
-import type { Composition } from '../../../document/records/document-types.ts'
+import type { Composition, Project } from '../../../document/records/document-types.ts'
 import type { EffectInstance, Layer } from '../../../document/records/layer-types.ts'
 import { findEffectByKey, findLayerByKey, findParameterId, type FormulaKey } from '../../../formulas/find-by-key.ts'
 import { type FormulaReference, mapFormulaReferences } from '../../../formulas/formula-references.ts'
@@ -104,11 +104,12 @@ export function nameEffectCopiesInFormulas(
 }
 
 /** A formula that comes from another layer: effects of that one's own, which it names by id, become those that answer them. */
-export function formulaForLayer(expression: string, comp: Composition, layer: Layer): string {
+export function formulaForLayer(expression: string, { compositions }: Project, layer: Layer): string {
   return mapFormulaReferences(expression, (reference) => {
     const { kind, key } = reference
     if (kind !== 'effect' || reference.layer !== null || findEffectByKey(layer, key)) return key
-    const source = comp.layers.find(({ effects }) => effects.some(({ id }) => id === key))
+    const layers = compositions.flatMap((comp) => comp.layers)
+    const source = layers.find(({ effects }) => effects.some(({ id }) => id === key))
     return (source && matchingEffect(source, String(key), layer)?.id) ?? key
   })
 }

@@ -4,7 +4,7 @@ import type { EffectDefinition } from '../../../document/effects/effect-types.ts
 import { cornerVertex } from '../../../document/paths/path-model.ts'
 import type { EffectInstance, Layer } from '../../../document/records/layer-types.ts'
 import { editorStore } from '../editor-store.ts'
-import { actions, layerNamed, openTestComp, testLayer } from '../testing/test-store.ts'
+import { actions, activeComp, layerNamed, openTestComp, testLayer } from '../testing/test-store.ts'
 import { duplicateEffectsOnSelection, reorderEffectsOnSelection, toggleEffectOnSelection } from './effect-edits.ts'
 import { multiEditTargets } from './multi-edit-targets.ts'
 import { reverseGradientOnSelection, setGradientEndsFromBox, setPaintColorOnSelection } from './paint-edits.ts'
@@ -170,6 +170,11 @@ describe('effects', () => {
     actions.copyModifier('a', path, formulas()[0]!.id)
     actions.pasteModifier('b', 'transform.rotation')
     expect(layerNamed('b').transform.rotation.modifiers).toMatchObject([expected[1]])
+    const effects = ['d1', 'd2'].map((id) => ({ ...layerNamed('a').effects[0]!, id }))
+    actions.addComposition({ ...activeComp(), id: 'other', layers: [{ ...layerNamed('a'), id: 'd', effects }] })
+    actions.openComp('other')
+    actions.pasteModifier('d', 'transform.rotation')
+    expect(layerNamed('d').transform.rotation.modifiers).toMatchObject([{ expression: 'effect("d2").active' }])
   })
 
   it('are duplicated everywhere, and the copies on the edited layer are selected', () => {

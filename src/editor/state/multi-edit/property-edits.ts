@@ -151,10 +151,10 @@ export function updateModifierOnSelection(
   modifierId: string,
   patch: ModifierPatch,
 ): void {
-  const comp = getActiveComp(getState().project)
+  const { project } = getState()
   editMatchingModifiers(layerId, path, modifierId, (target, mapped, { id }, edited) => {
-    const isFormula = comp && target !== edited && 'expression' in patch && patch.expression !== undefined
-    const fitted = isFormula ? { ...patch, expression: formulaForLayer(patch.expression!, comp, target) } : patch
+    const isFormula = target !== edited && 'expression' in patch && patch.expression !== undefined
+    const fitted = isFormula ? { ...patch, expression: formulaForLayer(patch.expression!, project, target) } : patch
     modifierActions.updateModifier(target.id, mapped, id, fitted)
   })
 }

@@ -1,6 +1,8 @@
 import { showStatusMessage } from '../services/feedback/status-message.ts'
+import { afterOpenStep } from '../services/user-work.ts'
+import { withOtherMedia } from '../state/actions/project-records.ts'
 import { editorStore } from '../state/editor-store.ts'
-import { runInUndoBatch } from '../state/undo-history.ts'
+import { changeLate } from '../state/late-edits.ts'
 import { lackingFramesText } from '../../media/asset-store/disk-sequence.ts'
 import type { AssetMediaChange } from '../../media/import/import-media.ts'
 
@@ -11,10 +13,17 @@ export interface MediaReplacement {
   change: AssetMediaChange
 }
 
-/** Gives assets other media, as one step, and says which of them end before the layers that show them. */
-export function applyReplacements(replacements: readonly MediaReplacement[]): void {
+/**
+ * Gives assets other media, as one step that waits for the end of a drag, and says which of them end before the layers
+ * that show them.
+ */
+export async function applyReplacements(replacements: readonly MediaReplacement[]): Promise<void> {
+  await afterOpenStep()
   const { replaceAsset } = editorStore.getState()
-  const tooShort = runInUndoBatch(() => replacements.filter(({ assetId, change }) => !replaceAsset(assetId, change)))
+  const tooShort = changeLate(
+    () => replacements.filter(({ assetId, change }) => !replaceAsset(assetId, change)),
+    (project) => replacements.reduce((last, { assetId, change }) => withOtherMedia(last, assetId, change), project),
+  )
   const [first, ...others] = tooShort
   if (!first) return
   const asset = editorStore.getState().project.assets.find(({ id }) => id === first.assetId)!

@@ -205,7 +205,7 @@ async function existingAsset(
   const asset = await findAssetByImportKey(editorStore.getState().project.assets, key, byteSize)
   if (!asset) return null
   const change = asset.objectUrl ? null : await giveMedia(asset)
-  if (change) applyReplacements([{ assetId: asset.id, change }])
+  if (change) await applyReplacements([{ assetId: asset.id, change }])
   return asset.id
 }
 
@@ -341,7 +341,7 @@ export async function reimport(assetId: string, files: readonly File[]): Promise
   try {
     const change = files.length > 1 ? await reimportFrames(asset, files) : await reimportFile(asset, files[0]!, isInUse)
     if (!change) throw new Error('Unsupported file type')
-    applyReplacements([{ assetId, change: withNameOfFile(asset, change) }])
+    await applyReplacements([{ assetId, change: withNameOfFile(asset, change) }])
     if (files.length === 1) await offerRelinkSiblings(assetId, files[0]!)
   } catch (error) {
     queueErrorDialog('Could not reimport file', errorMessageOf(error, UNREADABLE))

@@ -86,7 +86,7 @@ export async function acceptRelinkOffer(): Promise<void> {
   } finally {
     setImporting(false)
   }
-  applyReplacements(changes)
+  await applyReplacements(changes)
   if (failed.length > 0) {
     const reason =
       failed.length > 1

@@ -42,16 +42,22 @@ function withAdditions(project: Project, before: Project, after: Project): Proje
 }
 
 /**
- * One undo step for what arrives by itself and is only added, such as a film that was read for seconds. What the user has
- * undone meanwhile can still be redone, and holds it then, too.
+ * One undo step for what arrives by itself, such as a film that was read for seconds. What the user has undone meanwhile
+ * can still be redone: `rewrite` makes the change there, too.
  */
-export function addLate<Result>(add: () => Result): Result {
+export function changeLate<Result>(
+  change: () => Result,
+  rewrite: (project: Project, before: Project, after: Project) => Project,
+): Result {
   // The step would lead back to what is only tried out, such as a font under the pointer.
   endTextStylePreview()
   endLayerStylePreview()
   const { project: before } = getState()
-  const result = runInUndoBatch(add)
+  const result = runInUndoBatch(change)
   const { project: after } = getState()
-  if (after !== before) keepRedoSteps(before, (project) => withAdditions(project, before, after))
+  if (after !== before) keepRedoSteps(before, (project) => rewrite(project, before, after))
   return result
 }
+
+/** The same for what is only added. */
+export const addLate = <Result>(add: () => Result): Result => changeLate(add, withAdditions)

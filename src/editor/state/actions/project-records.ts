@@ -10,9 +10,11 @@ import { changeKeepingParticleLives } from '../layers/particle-lives.ts'
 import { keepPlacesInAsset } from '../layers/picture-size.ts'
 import { clampProjectLayersToSources, keepSoundsWhole, layerAssetId, lengthWithMedia } from '../layers/source-range.ts'
 import { clampName, nameWithSource, uniqueName } from '../names.ts'
-import { getState } from '../store-state.ts'
+import { applyUpdater, getState } from '../store-state.ts'
 import { reserveUndoStep } from '../undo-history.ts'
 import { copyRecord, plainRecord } from '../working-copy.ts'
+
+type AssetPatch = Partial<Omit<Asset, 'id'>>
 
 interface ProjectRecordActions {
   addAsset: (asset: Asset) => void
@@ -20,7 +22,7 @@ interface ProjectRecordActions {
   beginImport: () => (asset: Asset) => void
   renameAsset: (assetId: string, name: string) => void
   /** Answers false when the new media are too short for the layers. These stay, and the asset is as long as they need. */
-  replaceAsset: (assetId: string, patch: Partial<Omit<Asset, 'id'>>) => boolean
+  replaceAsset: (assetId: string, patch: AssetPatch) => boolean
   /** Answers the folder's id, or "" when there is no such parent or it lies too deep. */
   createFolder: (name?: string, parentId?: string | null) => string
   renameFolder: (folderId: string, name: string) => void
@@ -86,22 +88,26 @@ function updateCompById(compId: string, change: (comp: Composition) => void) {
   })
 }
 
-function replaceAsset(assetId: string, patch: Partial<Omit<Asset, 'id'>>): boolean {
-  const { project: present } = getState()
-  const asset = present.assets.find(({ id }) => id === assetId)
+/** Answers false when the new media are too short for the layers. */
+function putMedia(project: Project, assetId: string, patch: AssetPatch): boolean {
+  const before = plainRecord(project)
+  const asset = before.assets.find(({ id }) => id === assetId)
   if (!asset) return true
   const { name, duration, width, height } = asset
-  const length = lengthWithMedia(present, asset, patch.duration)
+  const length = lengthWithMedia(before, asset, patch.duration)
   const isTooShort = length !== patch.duration
-  changeDocument(({ project }) => {
-    const current = project.assets.find(({ id }) => id === assetId)!
-    Object.assign(current, copyRecord(patch), isTooShort && { duration: length })
-    if (current.name !== name) nameLayersAfter(current, name, project.compositions)
-    keepPlacesInAsset(project, assetId, { width, height })
-    keepSoundsWhole(project, assetId, duration)
-    if (current.duration !== duration) clampProjectLayersToSources(project)
-  })
+  const current = project.assets.find(({ id }) => id === assetId)!
+  Object.assign(current, copyRecord(patch), isTooShort && { duration: length })
+  if (current.name !== name) nameLayersAfter(current, name, project.compositions)
+  keepPlacesInAsset(project, assetId, { width, height })
+  keepSoundsWhole(project, assetId, duration)
+  if (current.duration !== duration) clampProjectLayersToSources(project)
   return !isTooShort
+}
+
+/** What `replaceAsset` makes of another project, such as one that redo leads to. */
+export function withOtherMedia(project: Project, assetId: string, patch: AssetPatch): Project {
+  return applyUpdater(project, (draft) => void putMedia(draft, assetId, patch))
 }
 
 function beginImport() {
@@ -125,7 +131,7 @@ export const projectRecordActions: ProjectRecordActions = {
     }),
   beginImport,
   renameAsset: renameItem,
-  replaceAsset,
+  replaceAsset: (assetId, patch) => changeDocument(({ project }) => putMedia(project, assetId, patch)),
   createFolder,
   renameFolder: renameItem,
   addComposition: (comp) =>

@@ -86,7 +86,8 @@ export class TextCarets {
   indexInNextLine(index: number, step: 1 | -1, x: number): number {
     const line = this.#lineOf(this.#toShown(index)) + step
     if (line < 0) return 0
-    return this.#geometry.layout.lines[line] ? this.#toRaw(this.#indexInLine(line, x)) : this.length
+    if (!this.#geometry.layout.lines[line]) return this.length
+    return this.#toRaw(this.#indexInLine(line, x, this.#lastShownInLine(line)))
   }
 
   /** The carets at both ends of the line that the index stands in, as it is broken in the picture. */
@@ -143,6 +144,14 @@ export class TextCarets {
     return hyphen ? caretBoundaryBefore(text, text.length - 1) : text.length
   }
 
+  /** Without a blank behind it, the end of a line is also the start of the next, where the caret is shown. */
+  #lastShownInLine(line: number): number {
+    const { lines } = this.#geometry.layout
+    const { text, start } = lines[line]!
+    const goesOn = lines[line + 1]?.start === start + text.length
+    return goesOn ? caretBoundaryBefore(text, text.length - 1) : this.#lastInLine(line)
+  }
+
   #shownIndexAt(point: Vec2): number | null {
     const local = this.#mapper.toLocal(point)
     if (!local) return null
@@ -159,9 +168,8 @@ export class TextCarets {
     return textX + caretXForIndex(runs, index, mrX)
   }
 
-  #indexInLine(line: number, x: number): number {
+  #indexInLine(line: number, x: number, last = this.#lastInLine(line)): number {
     const { text, start } = this.#geometry.layout.lines[line]!
-    const last = this.#lastInLine(line)
     const [only, ...others] = this.#geometry.lineAt(line).placement.runs
     if (others.length === 0 && only?.dir === 'ltr') return start + this.#searchFromLeft(line, last, x)
     let nearest = 0

@@ -186,6 +186,17 @@ describe('editing in the picture', () => {
     expect(selection()).toEqual([3, 3])
   })
 
+  it('moves up and down through lines that are broken without a blank', async () => {
+    open(boxText('consectetur-consectetur-consecteturus'))
+    await click({ x: 690, y: 600 })
+    const places = [selection()]
+    for (const key of ['Up', 'Up', 'Down', 'Down']) {
+      await userEvent.keyboard(`{Arrow${key}}`)
+      places.push(selection())
+    }
+    expect(places.map((range) => range![0])).toEqual([37, 23, 11, 23, 37])
+  })
+
   it('makes one undo step of what is typed in one go', async () => {
     open(boxText('ab'))
     await click({ x: 690, y: 400 })

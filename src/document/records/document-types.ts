@@ -72,7 +72,7 @@ export interface Asset {
   labelColor?: string
   colorSpace?: string
   vector?: boolean
-  /** Of a layer of a Photoshop document: where its middle lies there, and the document's size, in the asset's pixels. */
+  /** Of a layer of a file with layers: where its middle lies in that, and the file's size, in the asset's pixels. */
   placeInDocument?: { x: number; y: number; width: number; height: number }
 }
 

@@ -363,6 +363,7 @@ describe('a Photoshop document', () => {
       store().newProject()
     }
     await importPsd(version('Heart', BOX), 'full')
+    store().moveItemsToFolder([comp().id], null)
     const { id } = store().project.assets.find(({ name }) => name === 'Heart')!
     for (const [index, box] of boxes.entries()) {
       await reimport(id, [version('Heart', box)])
@@ -376,6 +377,19 @@ describe('a Photoshop document', () => {
     store().renameAsset(id, 'Red Heart')
     await reimport(id, [version('Red Heart', BOX)])
     expect(await draw(comp())).toEqual(expected[0])
+  })
+
+  it('leaves other documents whole that its composition shows', async () => {
+    const children = [{ ...patch('red', BOX), name: 'Cover' }]
+    const file = psdFile({ imageData: pixels(fill(BACK, WHOLE), SIZE), children })
+    await importPsd(file, 'flattened')
+    const { id } = store().project.assets[0]!
+    await importPsd(file, 'full')
+    store().updateCompById(comp().id, ({ layers }) => {
+      for (const { props } of layers) if (props.type === 'image') props.image.assetId = id
+    })
+    await reimport(id, [file])
+    expect(store().project.assets.find((asset) => asset.id === id)).toMatchObject(SIZE)
   })
 
   it('tells layers of the same name apart by their size, also when the composition has got another one', async () => {
@@ -512,6 +526,7 @@ describe('a drawing', () => {
     }
     await importSvg(version(1, suns[2]!.sun), 'layered')
     const { id } = store().project.assets.find(({ name }) => name === 'Sun')!
+    store().moveItemsToFolder([id], null)
     for (const [index, { scale, sun }] of suns.entries()) {
       await reimport(id, [new File([version(scale, sun)], 'Poster 2.svg', { type: 'image/svg+xml' })])
       sharedEngine(passBench().gl).evictMedia(id)

@@ -360,10 +360,9 @@ function withNameOfFile({ name, filePath }: Asset, change: AssetMediaChange): As
 
 async function reimportFile(asset: Asset, file: File, isInUse: boolean) {
   const { project } = editorStore.getState()
-  const picture = await pictureOfPart(asset, file, project)
-  const part = picture?.file ?? (await drawingOfPart(asset, file, project))
-  const change = await replaceAssetMedia(asset, part ?? file, isInUse)
-  return picture && change ? { ...change, placeInDocument: picture.place } : change
+  const part = (await pictureOfPart(asset, file, project)) ?? (await drawingOfPart(asset, file, project))
+  const change = await replaceAssetMedia(asset, part?.file ?? file, isInUse)
+  return part && change ? { ...change, placeInDocument: part.place } : change
 }
 
 async function reimportFrames(asset: Asset, files: readonly File[]) {

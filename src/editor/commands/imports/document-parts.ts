@@ -1,5 +1,7 @@
 import type { Asset, Composition, Project } from '../../../document/records/document-types.ts'
 import type { Rect } from '../../../document/records/value-types.ts'
+import { compContainsComp } from '../../state/document-lookups.ts'
+import { layerAssetId } from '../../state/layers/source-range.ts'
 import { clampName } from '../../state/names.ts'
 
 /** Rounded sizes of boxes may differ by as much without anything being cut off. */
@@ -8,13 +10,20 @@ const TOLERANCE = 0.5
 export const PSD_REFERENCE_NAME = 'Photoshop Reference'
 const MOST_NAMES_SHOWN = 5
 
-/** What a file with layers became, for an asset that was one of these. */
-export function documentOfPart(
-  { folderId, filePath, type }: Asset,
-  compositions: readonly Composition[],
-): Composition | null {
-  if (type !== 'image' || filePath || !folderId) return null
-  return compositions.find((comp) => comp.folderId === folderId && comp.importKey) ?? null
+/**
+ * What a file with layers became, for an asset that was one of these. Either may have been moved to another folder of the
+ * project since.
+ */
+export function documentOfPart(asset: Asset, project: Project): Composition | null {
+  const { id, folderId, filePath, type, importKey, placeInDocument: place } = asset
+  if (type !== 'image' || filePath) return null
+  const documents = project.compositions.filter((comp) => comp.importKey)
+  const users = project.compositions.filter(({ layers }) => layers.some((layer) => layerAssetId(layer) === id))
+  const showing = documents.filter((document) => users.some((user) => compContainsComp(project, user.id, document.id)))
+  const isBeside = (document: Composition) => Boolean(folderId) && document.folderId === folderId
+  // Pictures that were imported on their own may be shown there, too.
+  const elsewhere = place || !importKey ? showing[0] : null
+  return showing.find(isBeside) ?? elsewhere ?? documents.find(isBeside) ?? null
 }
 
 /**
@@ -25,12 +34,13 @@ export function refuseVersionWithoutLayer(
   asset: Asset,
   fileName: string,
   layerNames: readonly string[],
-  { assets }: Project,
+  project: Project,
 ): void {
   if (asset.name === PSD_REFERENCE_NAME) return
-  const others = assets.filter(
-    ({ id, name, type, filePath, folderId }) =>
-      id !== asset.id && type === 'image' && !filePath && folderId === asset.folderId && name !== PSD_REFERENCE_NAME,
+  const document = documentOfPart(asset, project)
+  const others = project.assets.filter(
+    (other) =>
+      other.id !== asset.id && other.name !== PSD_REFERENCE_NAME && documentOfPart(other, project) === document,
   )
   const names = new Set(layerNames.map(clampName))
   const kept = others.filter(({ name }) => names.has(name))
@@ -41,6 +51,12 @@ export function refuseVersionWithoutLayer(
   const hint =
     ' If it was renamed, give the picture its new name in the Project panel and reimport it again. New in the file: '
   throw new Error(`${fileName} has no layer “${asset.name}”.${added.length > 0 ? `${hint}${added.join(', ')}.` : ''}`)
+}
+
+/** What a new version of a document holds for one of its layers. */
+export interface PartVersion {
+  file: File
+  place: Asset['placeInDocument']
 }
 
 interface Box {

@@ -4,15 +4,21 @@ import { isPsdFile, runPsdWorker } from '../../../media/psd/psd-file.ts'
 import { withCanvas } from '../../../media/psd/psd-pixels.ts'
 import type { PsdBitmap, PsdLayerRecord } from '../../../media/psd/psd-types.ts'
 import { clampName } from '../../state/names.ts'
-import { documentOfPart, placeInDocument, refuseVersionWithoutLayer, sizeAround } from './document-parts.ts'
+import {
+  documentOfPart,
+  type PartVersion,
+  placeInDocument,
+  refuseVersionWithoutLayer,
+  sizeAround,
+} from './document-parts.ts'
 import { maskName } from './psd-compositions.ts'
 
 /**
  * What another version of a Photoshop document holds for an asset that was one of its layers: the layer of the same name,
  * in a frame with the same middle, so that it lies where it does in the new document. Null for all other assets and files.
  */
-export async function pictureOfPart(asset: Asset, file: File, project: Project) {
-  const document = isPsdFile(file) && !asset.vector ? documentOfPart(asset, project.compositions) : null
+export async function pictureOfPart(asset: Asset, file: File, project: Project): Promise<PartVersion | null> {
+  const document = isPsdFile(file) && !asset.vector ? documentOfPart(asset, project) : null
   if (!document) return null
   const psd = await runPsdWorker(file, document.importKey!.endsWith('#basic') ? 'basic' : 'full')
   const pictures = picturesOf(psd.layers)

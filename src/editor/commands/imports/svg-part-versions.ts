@@ -5,14 +5,14 @@ import { splitLayeredSvg } from '../../../media/svg/svg-layers.ts'
 import { cutSvgPart } from '../../../media/svg/svg-parts.ts'
 import { isSvgFile, normalizeSvgFile, setSvgSize, svgPixelSize, type SvgSize } from '../../../media/svg/svg-size.ts'
 import { clampName } from '../../state/names.ts'
-import { documentOfPart, refuseVersionWithoutLayer, sizeAround } from './document-parts.ts'
+import { documentOfPart, type PartVersion, refuseVersionWithoutLayer, sizeAround } from './document-parts.ts'
 
 /**
  * What another version of a drawing holds for an asset that was one of its layers: the layer of the same name, in a frame
  * with the same middle, so that it lies where it does in the new drawing. Null for all other assets and files.
  */
-export async function drawingOfPart(asset: Asset, file: File, project: Project): Promise<File | null> {
-  if (!isSvgFile(file) || !asset.vector || !documentOfPart(asset, project.compositions)) return null
+export async function drawingOfPart(asset: Asset, file: File, project: Project): Promise<PartVersion | null> {
+  if (!isSvgFile(file) || !asset.vector || !documentOfPart(asset, project)) return null
   const earlier = await readFrame(asset)
   const drawing = earlier && (await splitLayeredSvg(await ((await normalizeSvgFile(file)) ?? file).text(), file.name))
   if (!drawing) return null
@@ -35,7 +35,8 @@ export async function drawingOfPart(asset: Asset, file: File, project: Project):
   const [w, h] = [size.width * scale, size.height * scale]
   root.setAttribute('viewBox', `${earlier.middle.x * scale - w / 2} ${earlier.middle.y * scale - h / 2} ${w} ${h}`)
   setSvgSize(root, size)
-  return new File([serializeSvg(root)], `${asset.name}.svg`, { type: SVG_MIME })
+  const place = { ...earlier.middle, width: drawing.width / scale, height: drawing.height / scale }
+  return { file: new File([serializeSvg(root)], `${asset.name}.svg`, { type: SVG_MIME }), place }
 }
 
 /** All in pixels of the asset, which are those of the drawing as it was imported first. */

@@ -17,6 +17,8 @@ const canvasFonts = new WeakMap<ResolvedTextStyle, CanvasFont>()
 /** Selects the font in which the canvas draws and measures the style. */
 export function applyCanvasFont(canvas: TextCanvas, style: ResolvedTextStyle): void {
   const { font, variations } = canvasFontOf(style)
+  // Otherwise some systems fit the letters to whole pixels: they'd be taller at rest than while they move.
+  if ('textRendering' in canvas) canvas.textRendering = 'geometricPrecision'
   canvas.font = font
   if ('fontVariationSettings' in canvas) canvas.fontVariationSettings = variations
 }

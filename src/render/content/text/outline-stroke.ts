@@ -80,10 +80,12 @@ export function sheetLike(
   sheet.reset()
   const { a, b, c, d, e, f } = canvas.getTransform()
   sheet.setTransform(a, b, c, d, e - x, f - y)
-  const { font, fontKerning, fontVariantCaps, letterSpacing, direction, textAlign, textBaseline } = canvas
+  const { font, fontKerning, fontVariantCaps, letterSpacing, direction, textAlign, textBaseline, textRendering } =
+    canvas
   const { strokeStyle, lineWidth, lineJoin, lineCap, miterLimit } = canvas
   sheet.setLineDash(canvas.getLineDash())
   Object.assign(sheet, { font, fontKerning, fontVariantCaps, letterSpacing, direction, textAlign, textBaseline })
+  sheet.textRendering = textRendering
   return Object.assign(sheet, { strokeStyle, lineWidth, lineJoin, lineCap, miterLimit })
 }
 

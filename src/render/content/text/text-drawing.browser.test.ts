@@ -508,6 +508,15 @@ it.each([
   }
 })
 
+it('draws letters as tall as their font has them, not fitted to whole pixels', () => {
+  function heightInFont(fontSize: number): number {
+    const { columns, rows, pixel } = draw(text('H', { fontFamily: 'DejaVu Sans', fontSize }))
+    return Math.max(...columns.map((x) => rows.reduce((sum, y) => sum + pixel(x, y)[3]! / 255, 0))) / fontSize
+  }
+  const expected = heightInFont(400)
+  for (const size of [41, 60, 97, 160]) expect(Math.abs(heightInFont(size) - expected) * size).toBeLessThan(0.2)
+})
+
 it('draws Arabic words that move as wholes in one go, as at rest', () => {
   const word = (unit: number) => ({ tx: unit, ty: 0, sx: 1, sy: 1, rot: 0, blur: 0, unit })
   const charTransforms = [1, 1, 1, 1, 1, 2, 2, 2, 2].map(word)
@@ -549,10 +558,12 @@ describe('words that turn and grow', () => {
   }
 
   it('stay whole when their letters have several styles or motions of their own', () => {
+    // What is drawn by itself may stand a quarter of a pixel aside.
+    const quarter = 80
     const whole = draw(turned())
-    expect(difference(whole, draw(turned({ styleRuns: [run(2, 5, { fill: blue })] })))).toBeLessThan(40)
+    expect(difference(whole, draw(turned({ styleRuns: [run(2, 5, { fill: blue })] })))).toBeLessThan(quarter)
     const shifted = draw(animated(turned(), 'random-letter', { mode: 2, position: { x: 4, y: 0 } }))
-    expect(difference(whole, shifted, 4)).toBeLessThan(40)
+    expect(difference(whole, shifted, 4)).toBeLessThan(quarter)
   })
 
   it('take the hyphen with them where they are parted', () => {

@@ -62,9 +62,20 @@ export function setLetterSpacing(canvas: TextCanvas, spacing: number): void {
   if ('letterSpacing' in canvas) canvas.letterSpacing = `${Number.isFinite(spacing) ? spacing : 0}px`
 }
 
-/** The text as it is drawn: in capitals where the style says so, and with Arabic letters in their joined forms. */
-export function displayText(text: string, { caps }: Pick<ResolvedTextStyle, 'caps'>): string {
+/** Greek capitals have no accents, but keep the two dots that part vowels. */
+const GREEK_LETTERS = /\p{Script=Greek}\p{M}*/gu
+const GREEK_ACCENTS = /[\u0300\u0301\u0313\u0314\u0342]/g
+
+/** Letter by letter, so that a part of a word looks as it does in the whole. */
+export function withCaps(text: string, { caps }: Pick<ResolvedTextStyle, 'caps'>): string {
+  if (!caps) return text
   const cased = caps === 'all' ? text.toUpperCase() : text
+  return cased.replace(GREEK_LETTERS, (letter) => letter.normalize('NFD').replace(GREEK_ACCENTS, '').normalize('NFC'))
+}
+
+/** The text as it is drawn: in capitals where the style says so, and with Arabic letters in their joined forms. */
+export function displayText(text: string, style: Pick<ResolvedTextStyle, 'caps'>): string {
+  const cased = withCaps(text, style)
   const clusters = hasArabic(cased) ? shapeArabic(cased) : null
   return clusters ? clusters.map(({ glyph }) => glyph).join('') : cased
 }

@@ -517,6 +517,12 @@ it('draws letters as tall as their font has them, not fitted to whole pixels', (
   for (const size of [41, 60, 97, 160]) expect(Math.abs(heightInFont(size) - expected) * size).toBeLessThan(0.2)
 })
 
+it('leaves out the accents of Greek capitals, but not the dots that part vowels', () => {
+  const capitals = (caps: 'all' | 'small') => draw(text('Ώρα Μαΐου, café', { styleRuns: [run(0, 15, { caps })] })).drawn
+  expect(capitals('all')).toEqual(['fill ΩΡΑ ΜΑΪΟΥ, CAFÉ'])
+  expect(capitals('small')).toEqual(['fill Ωρα Μαϊου, café'])
+})
+
 it('draws Arabic words that move as wholes in one go, as at rest', () => {
   const word = (unit: number) => ({ tx: unit, ty: 0, sx: 1, sy: 1, rot: 0, blur: 0, unit })
   const charTransforms = [1, 1, 1, 1, 1, 2, 2, 2, 2].map(word)

@@ -1,7 +1,7 @@
 import { registerBuiltinFonts } from '../fonts/builtin-fonts.ts'
 import { measureArabicSegments } from './arabic-segments.ts'
 import { isCutJoined, joinedSlice, shapeArabic, type ArabicCluster } from './arabic-shaping.ts'
-import { displayText } from './canvas-font.ts'
+import { displayText, withCaps } from './canvas-font.ts'
 import { caretBoundaryAfter, caretBoundaryBefore } from './carets.ts'
 import { arabicMask, hasArabic } from './character-classes.ts'
 import { mergeStyleSegments, TextStyles, trackingPx, type AxisDeltaAt } from './character-styles.ts'
@@ -99,11 +99,11 @@ export function clusterGlyphs(
   clusters: readonly ArabicCluster[],
   start: number,
   end: number,
-  { caps }: Pick<ResolvedTextStyle, 'caps'>,
+  style: Pick<ResolvedTextStyle, 'caps'>,
 ): string {
   let glyphs = ''
   for (const cluster of reachingInto(clusters, start, end)) if (cluster.start >= start) glyphs += cluster.glyph
-  return caps === 'all' ? glyphs.toUpperCase() : glyphs
+  return withCaps(glyphs, style)
 }
 
 function lastCharacter(text: string): string {

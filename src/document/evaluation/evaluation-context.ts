@@ -119,8 +119,14 @@ interface FormulaLanguage {
   compileFormula: (source: string) => CompiledFormula
 }
 
-/** The size of the frame round a text without a box of its own; null where nothing can be measured. */
-type TextFrameMeasure = (comp: Composition, layer: Layer, t: number) => Vec2 | null
+export interface TextFrame {
+  size: Vec2
+  /** Of the lines alone: the frame has a margin round them. */
+  lines: Vec2
+}
+
+/** Measures a text without a box of its own; null where nothing can be measured. */
+type TextFrameMeasure = (comp: Composition, layer: Layer, t: number) => TextFrame | null
 
 /** Whether a letter of a text on a path stands at a point of its layer; null for texts in lines of their own. */
 type PathLettersTest = (comp: Composition, layer: Layer, t: number, point: Vec2) => boolean | null

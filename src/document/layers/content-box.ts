@@ -53,6 +53,14 @@ export function layerContentBox(layer: Layer, comp: Composition, project: MediaS
   }
 }
 
+/** What is aligned with other layers: of a text without a box, the lines without the margin of its frame. */
+export function layerAlignedBox(layer: Layer, comp: Composition, project: MediaSources, t: number): CenteredRect {
+  const props = evaluatedProps(layer, comp, t)
+  const isInLines = props.type === 'text' && !props.text.boxSize
+  const lines = isInLines && evaluationHooks.measureTextFrame?.(comp, { ...layer, props }, t)?.lines
+  return lines ? centered(lines) : layerContentBox(layer, comp, project, t)
+}
+
 export function layerContentSize(layer: Layer, comp: Composition, project: MediaSources, t: number): Vec2 {
   return layerContentBox(layer, comp, project, t).size
 }
@@ -126,7 +134,7 @@ function linkedOutlineBox(comp: Composition, layer: Layer, shape: ShapeProps, t:
 }
 
 function textSize(layer: Layer, text: TextProps, comp: Composition, t: number): Vec2 {
-  if (!text.boxSize) return evaluationHooks.measureTextFrame?.(comp, layer, t) ?? { x: 100, y: 100 }
+  if (!text.boxSize) return evaluationHooks.measureTextFrame?.(comp, layer, t)?.size ?? { x: 100, y: 100 }
   const { x, y } = interpolateKeyframes(text.boxSize, t)
   return { x: Math.max(2, x), y: Math.max(2, y) }
 }

@@ -77,10 +77,16 @@ export function hasVisible3DPlane(comp: Composition, project: MediaSources, laye
   return layerPlaneProjection(comp, layer, t, layerMatrix2D(comp, layer, t), box) !== null
 }
 
-export function layerBox(comp: Composition, project: MediaSources, layer: Layer, t: number): LayerBox {
+export function layerBox(
+  comp: Composition,
+  project: MediaSources,
+  layer: Layer,
+  t: number,
+  boxOf = layerContentBox,
+): LayerBox {
   return withFrameMemory(() => {
     const matrix = layerMatrix2D(comp, layer, t)
-    const box = layerContentBox(layer, comp, project, t)
+    const box = boxOf(layer, comp, project, t)
     const { size, center } = box
     const anchor = isConnectorOrHull(layer) ? center : anchorAt(comp, layer, t)
     const projection = layerPlaneProjection(comp, layer, t, matrix, box)

@@ -1,4 +1,5 @@
-import { beforeEach, expect, it } from 'vitest'
+import { beforeEach, expect, it, onTestFinished } from 'vitest'
+import { setTextFrameMeasure } from '../../../document/evaluation/evaluation-context.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { actions, activeComp, layerNamed, openTestComp, testLayer } from '../../state/testing/test-store.ts'
 import { alignLayers, distributeLayers, moveAnchorToBoxPoint } from './align-layers.ts'
@@ -36,6 +37,20 @@ it('aligns a layer and its child both, and leaves locked ones out', () => {
   actions.updateLayer('b', (layer) => (layer.locked = true))
   alignLayers('left', 'composition')
   expect(lefts('a', 'b', 'c', 'd')).toEqual([0, 10, 0, 0])
+})
+
+it('aligns texts by their lines, as larger ones have wider margins', () => {
+  openTestComp([testLayer('text', 'headline'), testLayer('text', 'caption')])
+  actions.selectLayers(['headline', 'caption'])
+  const frames = {
+    headline: { size: { x: 480, y: 200 }, lines: { x: 400, y: 120 } },
+    caption: { size: { x: 120, y: 50 }, lines: { x: 100, y: 30 } },
+  }
+  setTextFrameMeasure((_comp, { id }) => frames[id as keyof typeof frames])
+  onTestFinished(() => setTextFrameMeasure(null))
+  alignLayers('left', 'composition')
+  const middles = ['headline', 'caption'].map((id) => layerNamed(id).transform.position.value.x)
+  expect(middles).toEqual([200, 50])
 })
 
 it('distributes the middles evenly', () => {

@@ -1,5 +1,5 @@
 import type { Bounds } from '../../../document/geometry/bounds.ts'
-import { layerContentCenter, layerContentSize } from '../../../document/layers/content-box.ts'
+import { layerAlignedBox, layerContentCenter, layerContentSize } from '../../../document/layers/content-box.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { isLayerLockedInComp } from '../../../document/records/solo-and-lock.ts'
@@ -40,7 +40,7 @@ function movableLayers(comp: Composition): Layer[] {
 }
 
 function selectedBounds({ comp, time }: { comp: Composition; time: number }): LayerBounds[] {
-  return movableLayers(comp).map((layer) => ({ layer, bounds: layerCompBounds(comp, layer, time) }))
+  return movableLayers(comp).map((layer) => ({ layer, bounds: layerCompBounds(comp, layer, time, layerAlignedBox) }))
 }
 
 /** Parents go first and take their children along, which then only need the rest. */
@@ -50,7 +50,12 @@ function moveLayers(layers: readonly Layer[], wayOf: (layer: Layer, bounds: Boun
     for (const { id } of parentsFirst(comp, layers)) {
       const now = activeScene()!
       const layer = findLayer(now.comp, id)!
-      offsetLayerPosition(layer, now.comp, now.time, wayOf(layer, layerCompBounds(now.comp, layer, now.time)))
+      offsetLayerPosition(
+        layer,
+        now.comp,
+        now.time,
+        wayOf(layer, layerCompBounds(now.comp, layer, now.time, layerAlignedBox)),
+      )
     }
   })
 }

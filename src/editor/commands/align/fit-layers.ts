@@ -1,6 +1,7 @@
 import { interpolateKeyframesForPath } from '../../../document/evaluation/keyframe-interpolation.ts'
 import type { Bounds } from '../../../document/geometry/bounds.ts'
 import { transformVector3 } from '../../../document/geometry/matrix-math.ts'
+import { layerContentBox } from '../../../document/layers/content-box.ts'
 import { layerBox } from '../../../document/layers/layer-bounds.ts'
 import { layerWorldMatrix } from '../../../document/layers/layer-matrices.ts'
 import { boundsOfLayerRect, movePositionInComp } from '../../../document/layers/layers-in-parent.ts'
@@ -18,8 +19,8 @@ import { runInUndoBatch } from '../../state/undo-history.ts'
 const LEAST_STEP = 1e-4
 
 /** The upright box round a layer in the composition's plane, whatever a camera makes of it. */
-export function layerCompBounds(comp: Composition, layer: Layer, time: number): Bounds {
-  const { size, centerLocal } = layerBox(comp, editorStore.getState().project, layer, time)
+export function layerCompBounds(comp: Composition, layer: Layer, time: number, boxOf = layerContentBox): Bounds {
+  const { size, centerLocal } = layerBox(comp, editorStore.getState().project, layer, time, boxOf)
   return boundsOfLayerRect(layerWorldMatrix(comp, layer, time, null, true), centerLocal, size)
 }
 

@@ -1,5 +1,6 @@
 import { withFrameMemory } from '../../../document/evaluation/frame-memory.ts'
 import { isLayerActiveAt } from '../../../document/geometry/draw-rules.ts'
+import { layerAlignedBox } from '../../../document/layers/content-box.ts'
 import { hasVisible3DPlane, layerBox } from '../../../document/layers/layer-bounds.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { isPictureLayer } from '../../../document/records/three-d-switch.ts'
@@ -67,7 +68,7 @@ function snapLines(scene: SnapScene): SnapLine[] {
 }
 
 function linesOfLayer({ composition, project, time }: SnapScene, layer: Layer): SnapLine[] {
-  const { corners, outline } = layerBox(composition, project, layer, time)
+  const { corners, outline } = layerBox(composition, project, layer, time, layerAlignedBox)
   if (outline?.length === 0) return []
   const { min, max } = boundsOf(corners)
   const bounds = { layerId: layer.id, min, max }

@@ -1,5 +1,6 @@
 import { applyAffineLinear2D, invertAffine2D } from '../../../document/geometry/affine-2d.ts'
 import { withXY } from '../../../document/geometry/vectors.ts'
+import { layerAlignedBox } from '../../../document/layers/content-box.ts'
 import { parentLayerMatrix2D } from '../../../document/layers/layer-placement.ts'
 import { readTransform } from '../../../document/layers/transform-values.ts'
 import { layerViewFrame, offsetProjectedPoint, type ViewFrame } from '../../../document/layers/view-frames.ts'
@@ -45,7 +46,7 @@ class MoveSnapping {
   constructor(scene: DragScene, layers: readonly Layer[]) {
     const { comp, project, time } = scene
     const { snapSources } = editorStore.getState()
-    const boxes = findBoxes(comp, project, layers, time).filter((box) => !isOutOfSight(box))
+    const boxes = findBoxes(comp, project, layers, time, layerAlignedBox).filter((box) => !isOutOfSight(box))
     const flat = boxes.filter(({ plane }) => !plane)
     const carriers = new Set(layers.map(({ id }) => id))
     this.#scene = scene

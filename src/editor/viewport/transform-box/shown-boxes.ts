@@ -1,6 +1,7 @@
 import { withFrameMemory } from '../../../document/evaluation/frame-memory.ts'
 import { applyAffine2D, applyAffineLinear2D } from '../../../document/geometry/affine-2d.ts'
 import { isLayerActiveAt, isLayerDrawn } from '../../../document/geometry/draw-rules.ts'
+import { layerContentBox } from '../../../document/layers/content-box.ts'
 import { type LayerBox, layerBox } from '../../../document/layers/layer-bounds.ts'
 import type { Composition, Project } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
@@ -12,9 +13,15 @@ export function hasBox(layer: Layer, comp: Composition, t: number): boolean {
   return isPictureLayer(layer) && isLayerDrawn(layer, comp) && isLayerActiveAt(layer, t)
 }
 
-export function findBoxes(comp: Composition, project: Project, layers: readonly Layer[], t: number): LayerBox[] {
+export function findBoxes(
+  comp: Composition,
+  project: Project,
+  layers: readonly Layer[],
+  t: number,
+  boxOf = layerContentBox,
+): LayerBox[] {
   return withFrameMemory(() =>
-    layers.filter((layer) => hasBox(layer, comp, t)).map((layer) => layerBox(comp, project, layer, t)),
+    layers.filter((layer) => hasBox(layer, comp, t)).map((layer) => layerBox(comp, project, layer, t, boxOf)),
   )
 }
 

@@ -1,4 +1,8 @@
-import { setPathLettersTest, setTextFrameMeasure } from '../../../document/evaluation/evaluation-context.ts'
+import {
+  setPathLettersTest,
+  setTextFrameMeasure,
+  type TextFrame,
+} from '../../../document/evaluation/evaluation-context.ts'
 import { evaluateLayerRenderState } from '../../../document/layers/layer-render-state.ts'
 import { evaluateLayerValues, shownTextStyle } from '../../../document/layers/layer-values.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
@@ -20,7 +24,7 @@ const MARGIN = 0.25
 const MAX_KEPT = 4000
 
 /** By all that a size depends on. Boxes are asked for at every move of the pointer. */
-const sizes = new Map<string, Vec2>()
+const frames = new Map<string, TextFrame>()
 let measuredWith = -1
 let canvas: TextCanvas | null = null
 
@@ -39,7 +43,7 @@ const textsOnPaths = new WeakMap<Layer, MeasuredText>()
  */
 export function installTextFrames(): void {
   registerBuiltinFonts()
-  setTextFrameMeasure(textFrameSize)
+  setTextFrameMeasure(textFrame)
   setPathLettersTest(isOnPathLetters)
 }
 
@@ -63,26 +67,26 @@ function measuredText(comp: Composition, layer: Layer, t: number): TextGeometry 
   return geometry
 }
 
-function textFrameSize(comp: Composition, layer: Layer, t: number): Vec2 | null {
+function textFrame(comp: Composition, layer: Layer, t: number): TextFrame | null {
   if (layer.props.type !== 'text') return null
   const textState = shownTextStyle(layer.props.text, t)
   const values = evaluateLayerValues(comp, layer, t)
   const { fill, fillPaint: _fillPaint, strokePaint, ...input } = textLayoutInput({ layer, values, textState }, null)
   const hasStrokes = strokePaint?.type !== 'none'
   const key = JSON.stringify([input, hasStrokes])
-  if (fontChanges().all !== measuredWith || sizes.size > MAX_KEPT) sizes.clear()
-  let size = sizes.get(key)
-  if (size) return size
+  if (fontChanges().all !== measuredWith || frames.size > MAX_KEPT) frames.clear()
+  let frame = frames.get(key)
+  if (frame) return frame
   canvas ??= new OffscreenCanvas(1, 1).getContext('2d')
   if (!canvas) return null
-  size = keepFacesDuring(() => measureFrame(canvas!, { ...input, fill, strokePaint }))
+  frame = keepFacesDuring(() => measureFrame(canvas!, { ...input, fill, strokePaint }))
   measuredWith = fontChanges().all
-  sizes.set(key, size)
-  return size
+  frames.set(key, frame)
+  return frame
 }
 
 /** The lines with a margin, or more where letters stand out of them. The layer's origin lies in the middle. */
-function measureFrame(canvas: TextCanvas, input: TextLayoutInput): Vec2 {
+function measureFrame(canvas: TextCanvas, input: TextLayoutInput): TextFrame {
   const geometry = new TextGeometry(canvas, input)
   const { layout, styles, width, height } = geometry
   const measure = createStyledMeasurer(canvas, styles)
@@ -101,5 +105,6 @@ function measureFrame(canvas: TextCanvas, input: TextLayoutInput): Vec2 {
   const margin = 2 * Math.ceil(MARGIN * fontSize)
   const side = (length: number, needed: number) =>
     Math.min(MAX_LAYOUT, Math.max(2, Math.ceil(length) + margin, 2 * Math.ceil(needed)))
-  return { x: side(widest, reach.x), y: side(layout.totalHeight, reach.y) }
+  const size = { x: side(widest, reach.x), y: side(layout.totalHeight, reach.y) }
+  return { size, lines: { x: widest, y: layout.totalHeight } }
 }

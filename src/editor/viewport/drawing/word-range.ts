@@ -1,7 +1,7 @@
 import type { TextSelection } from '../../../document/text/text-selection.ts'
 
-/** Words end at blanks and line breaks alone, so that dates, prices and addresses stay whole. */
-const isSeparator = (character: string | undefined) => character === ' ' || character === '\n'
+/** Words end at blanks of any kind and line breaks alone, so that dates, prices and addresses stay whole. */
+const isSeparator = (character = '') => /[^\S\u00a0\u202f]/.test(character)
 /** What stands around a word, and stays when another is typed in its place. */
 const isMark = (character: string | undefined) =>
   character !== undefined && /[\p{Ps}\p{Pe}\p{Pi}\p{Pf}"'.,:;!?…¡¿、。，：；！？]/u.test(character)

@@ -293,6 +293,8 @@ it('finds words between blanks, without the marks around them', () => {
     { start: 6, end: 11 },
   ])
   expect(wordRangeAt('a  b', 2)).toEqual({ start: 2, end: 2 })
+  expect(wordRangeAt('Price\t5\u00a0€', 7)).toEqual({ start: 6, end: 9 })
+  expect(wordRangeAt('東京\u3000大阪', 1)).toEqual({ start: 0, end: 2 })
   const text = '“Anton,” he said on 12.8.1971 …'
   const words = [2, 8, 21, 30].map((index) => wordRangeAt(text, index))
   expect(words.map(({ start, end }) => text.slice(start, end))).toEqual(['Anton', 'Anton', '12.8.1971', '…'])

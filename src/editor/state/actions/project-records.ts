@@ -105,9 +105,18 @@ function putMedia(project: Project, assetId: string, patch: AssetPatch): boolean
   return !isTooShort
 }
 
+/** What layers follow when an asset gets other media. */
+const FOLLOWED_FACTS = ['name', 'duration', 'width', 'height'] as const
+
 /** What `replaceAsset` makes of another project, such as one that redo leads to. */
 export function withOtherMedia(project: Project, assetId: string, patch: AssetPatch): Project {
-  return applyUpdater(project, (draft) => void putMedia(draft, assetId, patch))
+  const asset = project.assets.find(({ id }) => id === assetId)
+  if (!asset) return project
+  const changesLayers = FOLLOWED_FACTS.some((fact) => fact in patch && patch[fact] !== asset[fact])
+  if (changesLayers) return applyUpdater(project, (draft) => void putMedia(draft, assetId, patch))
+  // Missing files are mostly found as they were, and there may be thousands.
+  const replaced = { ...asset, ...copyRecord(patch) }
+  return { ...project, assets: project.assets.map((other) => (other === asset ? replaced : other)) }
 }
 
 function beginImport() {

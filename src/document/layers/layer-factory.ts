@@ -1,5 +1,6 @@
 import { generateId } from '../../base/ids.ts'
 import { themeTokenRgb } from '../color/theme-tokens.ts'
+import { frameCountOf } from '../evaluation/frame-index.ts'
 import { defaultCameraZoom } from '../geometry/camera-projection.ts'
 import type { Asset, Composition, Project } from '../records/document-types.ts'
 import type {
@@ -293,6 +294,14 @@ function defaultLayerName(type: LayerType, options: NewLayerOptions): string {
   return kind.charAt(0).toUpperCase() + kind.slice(1)
 }
 
+/**
+ * Pictures last whole frames of the composition: with a fraction more, a film at 29.97 fps would flash for a frame behind
+ * a title that begins where it seems to end.
+ */
+function mediumLength(type: LayerType, duration: number | undefined, { fps }: Composition): number | undefined {
+  return duration && type === 'video' ? frameCountOf({ duration, fps }) / fps : duration
+}
+
 /** A new layer in the middle of the composition, as long as the composition or its medium. */
 export function createLayer(type: LayerType, comp: Composition, options: NewLayerOptions = {}): Layer {
   const isPath = type === 'shape' && options.shapeKind === 'path'
@@ -302,7 +311,7 @@ export function createLayer(type: LayerType, comp: Composition, options: NewLaye
     name: options.name ?? defaultLayerName(type, options),
     type,
     inPoint: 0,
-    outPoint: (hasMedium && options.assetDuration) || comp.duration,
+    outPoint: (hasMedium && mediumLength(type, options.assetDuration, comp)) || comp.duration,
     visible: true,
     locked: false,
     solo: false,

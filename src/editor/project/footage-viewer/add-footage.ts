@@ -10,15 +10,14 @@ export function addFootageToComposition({ id, name, type }: Asset, inPoint: numb
   const comp = getActiveComp(project)
   if (!comp) return
   const start = Math.max(0, roundToFrame(currentTime, comp.fps))
-  const length = outPoint - inPoint
   runInUndoBatch(() => {
-    const layerId = addLayer(type, { assetId: id, name, assetDuration: length })
+    const layerId = addLayer(type, { assetId: id, name, assetDuration: outPoint - inPoint })
     updateLayer(layerId, (layer) => {
       const { props } = layer
       if (props.type === 'video') props.video.startTime = inPoint
       if (props.type === 'audio') props.audio.startTime = inPoint
+      layer.outPoint += start - layer.inPoint
       layer.inPoint = start
-      layer.outPoint = start + length
     })
   })
 }

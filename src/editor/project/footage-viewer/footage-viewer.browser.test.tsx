@@ -54,7 +54,8 @@ describe('the footage viewer', () => {
     // The next Delete means the new layer, not the footage.
     expect(getSelectionScope()).toBe('layers')
     const [layer] = getActiveComp(store().project)!.layers
-    expect(layer).toMatchObject({ inPoint: 1, outPoint: expect.closeTo(1 + 39 / 25), type: 'video' })
+    // 39 frames of the film last as long as nearly 47 of the composition.
+    expect(layer).toMatchObject({ inPoint: 1, outPoint: expect.closeTo(1 + 47 / 30), type: 'video' })
     expect(layer!.props).toMatchObject({ video: { startTime: expect.closeTo(11 / 25) } })
     store().undo()
     expect(getActiveComp(store().project)!.layers).toEqual([])

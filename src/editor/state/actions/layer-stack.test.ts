@@ -166,6 +166,22 @@ it('keeps solo, lock and mattes consistent whatever an update does', () => {
   expect(layerNamed('linked')).not.toHaveProperty('labelColor')
 })
 
+it.each([
+  { duration: 16.016, end: 16 },
+  { duration: 12.512, end: 12.52 },
+  { duration: 0.01, end: 0.04 },
+])('ends films of $duration s with a whole frame, so that none flashes behind what follows', ({ duration, end }) => {
+  actions.addAsset({ ...clip, id: 'film', duration })
+  const id = actions.addLayer('video', { assetId: 'film', name: 'film', assetDuration: duration })
+  expect(layerNamed('film').outPoint).toBeCloseTo(end, 9)
+  actions.trimLayers([{ id, target: 100 }], 'out')
+  expect(layerNamed('film').outPoint).toBeCloseTo(end, 9)
+  actions.updateLayer(id, (layer) => (layer.outPoint = 20))
+  actions.addAsset({ ...clip, id: 'other', duration })
+  actions.replaceLayerSource(id, { kind: 'asset', id: 'other' })
+  expect(layerNamed('film').outPoint).toBeCloseTo(end, 9)
+})
+
 it('trims layers to their media and to at least a frame', () => {
   openWithVideo(2, 1)
   const trim = (edge: 'in' | 'out', target: number) => actions.trimLayers([{ id: 'video', target }], edge)

@@ -1,6 +1,6 @@
 import type { Project } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
-import { beginLayerAt, layerSourceRange } from './source-range.ts'
+import { beginLayerAt, lastOutPoint, layerSourceRange } from './source-range.ts'
 
 export type LayerEdge = 'in' | 'out'
 
@@ -11,7 +11,10 @@ export type LayerEdge = 'in' | 'out'
 export function trimLayerEdge(layer: Layer, project: Project, edge: LayerEdge, target: number, frame: number): void {
   const range = layerSourceRange(layer, project)
   if (edge === 'out') {
-    layer.outPoint = Math.max(layer.inPoint + frame, Math.min(target, range?.end ?? Infinity))
+    layer.outPoint = Math.max(
+      layer.inPoint + frame,
+      Math.min(target, range ? lastOutPoint(layer, range, frame) : Infinity),
+    )
     return
   }
   const inPoint = Math.max(range?.start ?? -Infinity, Math.min(target, layer.outPoint - frame))

@@ -3,6 +3,7 @@ import type { Asset, Project } from '../../../document/records/document-types.ts
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { hasReached } from '../../../document/records/time-reached.ts'
 import { mediumOf } from '../../../document/records/value-predicates.ts'
+import { roundToFrame } from '../time-functions.ts'
 
 /** Where the frames of a layer's source lie in its composition, in seconds. */
 interface SourceRange {
@@ -65,6 +66,14 @@ export function layerSourceRange(layer: Layer, project: Project): SourceRange | 
   return { start, end: start + duration, duration }
 }
 
+/**
+ * Where a layer ends that shows its source to the end. Pictures end with a whole frame of the composition, as a fraction
+ * more would flash for a frame behind what follows.
+ */
+export function lastOutPoint({ type }: Layer, { end }: SourceRange, frameDuration: number): number {
+  return type === 'audio' ? end : roundToFrame(end, 1 / frameDuration)
+}
+
 /** A sound that was heard to its end stays so when a longer one is in its place: another voice would break off. */
 export function keepSoundWhole(layer: Layer, project: Project, oldDuration: number | undefined): void {
   const range = layer.type === 'audio' ? layerSourceRange(layer, project) : null
@@ -88,7 +97,9 @@ export function clampLayerToSource(layer: Layer, project: Project, frameDuration
     layer.inPoint = range.start
     setLayerSourceOffset(layer, 0)
   }
-  if (layer.outPoint > range.end) layer.outPoint = Math.max(range.end, layer.inPoint + frameDuration)
+  if (!hasReached(range.end, layer.outPoint)) {
+    layer.outPoint = Math.max(lastOutPoint(layer, range, frameDuration), layer.inPoint + frameDuration)
+  }
   if (layer.outPoint <= layer.inPoint) layer.outPoint = layer.inPoint + frameDuration
   return !hasReached(inPoint, layer.inPoint) || !hasReached(layer.outPoint, outPoint)
 }

@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest'
+import { StatusMessageStore } from '../services/feedback/status-message.ts'
 import { editorStore } from '../state/editor-store.ts'
 import { previewTextStyle } from '../state/previews.ts'
 import { actions, activeComp, layerNamed, openTestComp, testLayer } from '../state/testing/test-store.ts'
@@ -31,4 +32,15 @@ it('comes after a drag as a step of its own, which keeps what can be redone and 
   actions.undo()
   actions.undo()
   expect(facts()).toEqual({ ...before, opacity: 50 })
+})
+
+it('tells that another film keeps the tracking of the one before, but not for a file that was found', async () => {
+  openTestComp([testLayer('video', 'ride', { outPoint: 3 }, { assetId: 'clip' })])
+  actions.addAsset({ id: 'clip', type: 'video', name: 'ride', filePath: '/city/ride.mp4', duration: 4, fps: 25 })
+  actions.addTracker('ride', { x: 9, y: 9 })
+  const replace = (filePath: string) => applyReplacements([{ assetId: 'clip', change: { filePath, duration: 4 } }])
+  await replace('/backup/ride.mp4')
+  expect(StatusMessageStore.get().message).toBeNull()
+  await replace('/city/commuter.mp4')
+  expect(StatusMessageStore.get().message?.text).toContain('keeps the tracking of the film before')
 })

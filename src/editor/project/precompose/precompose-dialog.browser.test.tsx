@@ -81,6 +81,15 @@ it('names the layers that stay behind when the composition with their film is mo
   expect(document.body.textContent).not.toContain(note)
 })
 
+it('names the music that stays lowered where it is when the composition with the voice is moved', async () => {
+  openTestComp([testLayer('text', 'subtitles'), testLayer('audio', 'music'), testLayer('audio', 'voice')])
+  store().addModifier('music', 'props.audio.volume', 'audio')
+  const { id } = getPropertyAtPath(activeComp().layers[1]!, 'props.audio.volume')!.modifiers![0]!
+  store().updateModifier('music', 'props.audio.volume', id, { layerId: 'voice' })
+  await open('subtitles', 'voice')
+  expect(document.body.textContent).toContain('‘music’ will follow ‘voice’ only until the new composition is moved.')
+})
+
 it('names the layers whose formulas become keyframes, as they read a control on the other side', async () => {
   const formula = (path: string) => {
     store().addModifier('a', path, 'formula')

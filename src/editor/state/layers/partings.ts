@@ -68,15 +68,15 @@ export function partingsOf(comp: Composition, movedIds: ReadonlySet<string>): Pa
 }
 
 /**
- * Whose film moves into a composition without them. They go on with a hidden copy of it, which stays where and when it
- * is if the composition is moved.
+ * Whose film or sound moves into a composition without them. They go on with a hidden copy of it, which stays where and
+ * when it is if the composition is moved.
  */
 export function stayingFollowersOf(comp: Composition, movedIds: ReadonlySet<string>): Parting[] {
   const staying = comp.layers.filter(({ id }) => !movedIds.has(id))
   return staying.flatMap((follower) =>
     namedLayers(follower).flatMap(({ id, use }) => {
-      const film = use === 'tracker' ? findLayer(comp, id) : null
-      const followed = film && piecesOf(film, comp.layers).find((piece) => movedIds.has(piece.id))
+      const source = use === 'tracker' || use === 'sound' ? findLayer(comp, id) : null
+      const followed = source && piecesOf(source, comp.layers).find((piece) => movedIds.has(piece.id))
       return followed ? [{ follower, followed }] : []
     }),
   )

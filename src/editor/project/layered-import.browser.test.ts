@@ -348,12 +348,15 @@ describe('a Photoshop document', () => {
   })
 
   it('gives a layer the one of that name where it lies in another version, and refuses one without it', async () => {
-    const version = (name: string, box: Box) => {
+    const version = (name: string, box: Box, scale = 1) => {
+      const scaled = ([x, y, w, h]: Box): Box => [x * scale, y * scale, w * scale, h * scale]
+      const whole = scaled(WHOLE)
+      const size = { width: scale * SIZE.width, height: scale * SIZE.height }
       const children = [
-        { ...patch(BACK, WHOLE), name: 'Ground' },
-        { ...patch('red', box), name },
+        { ...patch(BACK, whole), name: 'Ground' },
+        { ...patch('red', scaled(box)), name },
       ]
-      return psdFile({ imageData: pixels(fill(BACK, WHOLE), SIZE), children })
+      return psdFile({ ...size, imageData: pixels(fill(BACK, whole), size), children })
     }
     const boxes: Box[] = [BOX, [20, 12, 21, 15], [8, 2, 21, 19], [0, 0, 5, 4], BOX]
     const expected = []
@@ -365,8 +368,9 @@ describe('a Photoshop document', () => {
     await importPsd(version('Heart', BOX), 'full')
     store().moveItemsToFolder([comp().id], null)
     const { id } = store().project.assets.find(({ name }) => name === 'Heart')!
-    for (const [index, box] of boxes.entries()) {
-      await reimport(id, [version('Heart', box)])
+    for (const [step, scale] of [1, 1, 1, 1, 1, 2, 2, 2, 2, 1].entries()) {
+      const index = step % boxes.length
+      await reimport(id, [version('Heart', boxes[index]!, scale)])
       sharedEngine(passBench().gl).evictMedia(id)
       expect(largestDifference(await draw(comp()), expected[index]!)).toBeLessThan(0.01)
     }

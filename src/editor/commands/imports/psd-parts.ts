@@ -1,5 +1,4 @@
 import type { Asset, Project } from '../../../document/records/document-types.ts'
-import type { Rect } from '../../../document/records/value-types.ts'
 import { isPsdFile, runPsdWorker } from '../../../media/psd/psd-file.ts'
 import { withCanvas } from '../../../media/psd/psd-pixels.ts'
 import type { PsdBitmap, PsdLayerRecord } from '../../../media/psd/psd-types.ts'
@@ -35,12 +34,13 @@ export async function pictureOfPart(asset: Asset, file: File, project: Project):
     return null
   }
   const { bitmap, enlargement, margin } = picture
-  const earlier = asset.placeInDocument
-  const isSameSize = earlier?.width === psd.width && earlier.height === psd.height
-  const isAlike = margin.misfit <= 2 * enlargement
-  const frame = isSameSize ? frameAround(asset, earlier, bitmap) : withMargin(bitmap, isAlike ? margin : NO_MARGIN)
-  const blob = await cutOut(bitmap, frame)
-  return { file: new File([blob], `${asset.name}.png`, { type: 'image/png' }), place: placeInDocument(frame, psd) }
+  const { frame, of, scale } = frameInVersion(asset, bitmap, psd) ?? {
+    frame: withMargin(bitmap, margin.misfit <= 2 * enlargement ? margin : NO_MARGIN),
+    of: psd,
+    scale: 1,
+  }
+  const blob = await cutOut(bitmap, frame, scale)
+  return { file: new File([blob], `${asset.name}.png`, { type: 'image/png' }), place: placeInDocument(frame, of) }
 }
 
 function picturesOf(records: readonly PsdLayerRecord[]): { name: string; bitmap: PsdBitmap }[] {
@@ -52,12 +52,38 @@ function picturesOf(records: readonly PsdLayerRecord[]): { name: string; bitmap:
 }
 
 type Frame = Omit<PsdBitmap, 'blob'>
+type Size = Pick<Frame, 'width' | 'height'>
 
-function frameAround({ width = 0, height = 0 }: Asset, middle: { x: number; y: number }, bitmap: PsdBitmap): Frame {
-  const box: Rect = { x: bitmap.left, y: bitmap.top, w: bitmap.width, h: bitmap.height }
-  const size = sizeAround({ width, height }, middle, box)
-  return { ...size, left: Math.round(middle.x - size.width / 2), top: Math.round(middle.y - size.height / 2) }
+/**
+ * In pixels of the document `of`, in which the picture has the size that `scale` says. Null when it isn't known where the
+ * earlier version had the layer, or the document got other proportions.
+ */
+function frameInVersion({ width = 0, height = 0, placeInDocument: earlier }: Asset, bitmap: PsdBitmap, psd: Size) {
+  const growth = psd.width / (earlier?.width ?? 0)
+  if (!earlier || Math.abs(earlier.height * growth - psd.height) > 1) return null
+  const size = { width: Math.round(width * growth), height: Math.round(height * growth) }
+  const frame = frameAround({ x: earlier.x * growth, y: earlier.y * growth }, size)
+  // Layers are cut off at whole pixels, which are smaller in a larger version.
+  const tolerance = growth === 1 ? 0 : growth
+  const isInside =
+    bitmap.left >= frame.left - tolerance &&
+    bitmap.top >= frame.top - tolerance &&
+    bitmap.left + bitmap.width <= frame.left + frame.width + tolerance &&
+    bitmap.top + bitmap.height <= frame.top + frame.height + tolerance
+  if (isInside) return { frame, of: psd, scale: 1 }
+  // A finer picture with other proportions would be shown larger, so that it gets as many pixels as before.
+  const scale = 1 / growth
+  const [x, y, w, h] = [bitmap.left, bitmap.top, bitmap.width, bitmap.height].map((length) => length * scale)
+  const around = sizeAround({ width, height }, earlier, { x: x!, y: y!, w: w!, h: h! })
+  return { frame: frameAround(earlier, around), of: earlier, scale }
 }
+
+const frameAround = ({ x, y }: { x: number; y: number }, { width, height }: Size): Frame => ({
+  left: Math.round(x - width / 2),
+  top: Math.round(y - height / 2),
+  width,
+  height,
+})
 
 /** What is left and right, and above and below, when a layer lies where the earlier version has it. */
 interface Margin {
@@ -79,11 +105,13 @@ function withMargin({ left, top, width, height }: PsdBitmap, { x, y }: Margin): 
   return { left: left - Math.floor(x / 2), top: top - Math.floor(y / 2), width: width + x, height: height + y }
 }
 
-async function cutOut({ blob, ...box }: PsdBitmap, { left, top, width, height }: Frame): Promise<Blob> {
-  if (left === box.left && top === box.top && width === box.width && height === box.height) return blob
+async function cutOut({ blob, ...box }: PsdBitmap, { left, top, width, height }: Frame, scale: number): Promise<Blob> {
+  const isWhole = left === box.left && top === box.top && width === box.width && height === box.height
+  if (isWhole && scale === 1) return blob
   const picture = await createImageBitmap(blob)
   return withCanvas({ width, height }, (context) => {
-    context.drawImage(picture, box.left - left, box.top - top)
+    context.imageSmoothingQuality = 'high'
+    context.drawImage(picture, box.left * scale - left, box.top * scale - top, box.width * scale, box.height * scale)
     picture.close()
     return context.canvas.convertToBlob()
   })

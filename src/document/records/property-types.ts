@@ -154,8 +154,6 @@ export interface TextVariableModifier extends ModifierBase {
   counterValue: AnimatedProperty<number>
   decimals: number
   separator: boolean
-  /** As in 1.234,5 instead of 1,234.5. */
-  decimalComma?: boolean
   frameOffset: AnimatedProperty<number>
   padding: number
 }

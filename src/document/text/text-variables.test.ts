@@ -36,15 +36,14 @@ describe('the value of a variable', () => {
   })
 
   it.each([
-    [1234567.891, 2, true, '1,234,567.89', '1.234.567,89'],
-    [1234567.891, 2, false, '1234567.89', '1234567,89'],
-    [-1234.5, 2, true, '-1,234.50', '-1.234,50'],
-    [-0.3, 0, false, '0', '0'],
-    [999, 0, true, '999', '999'],
-  ])('is the counter at %d, also with a decimal comma', (value, decimals, separator, ...expected) => {
+    [1234567.891, 2, true, '1,234,567.89'],
+    [1234567.891, 2, false, '1234567.89'],
+    [-1234.5, 2, true, '-1,234.50'],
+    [-0.3, 0, false, '0'],
+    [999, 0, true, '999'],
+  ])('is the counter at %d', (value, decimals, separator, expected) => {
     const counter = variable('counter', { counterValue: staticProperty(value), decimals, separator })
-    const shown = [false, true].map((decimalComma) => formatTextVariable({ ...counter, decimalComma }, 0, 25))
-    expect(shown).toEqual(expected)
+    expect(formatTextVariable(counter, 0, 25)).toBe(expected)
   })
 
   it('is the frame', () => {

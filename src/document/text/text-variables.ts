@@ -38,13 +38,13 @@ function clampDigits(digits: number | undefined, max: number): number {
   return Math.min(max, Math.max(0, Math.round(digits ?? 0) || 0))
 }
 
-function formatCounter(value: number, { decimals, separator, decimalComma }: TextVariableModifier): string {
-  const digits = Math.abs(value).toFixed(clampDigits(decimals, 6))
+function formatCounter(value: number, decimals: number, hasSeparator: boolean): string {
+  const digits = Math.abs(value).toFixed(decimals)
   // A counter on its way through zero has no "-0".
   const sign = value < 0 && /[1-9]/.test(digits) ? '-' : ''
-  const [point, comma] = decimalComma ? [',', '.'] : ['.', ',']
+  if (!hasSeparator) return sign + digits
   const [whole = '', ...fraction] = digits.split('.')
-  return sign + [separator ? whole.replace(/\B(?=(?:\d{3})+$)/g, comma) : whole, ...fraction].join(point)
+  return sign + [whole.replace(/\B(?=(?:\d{3})+$)/g, ','), ...fraction].join('.')
 }
 
 /** What a variable shows at a time; null for a kind that this program doesn't know. */
@@ -53,7 +53,7 @@ export function formatTextVariable(variable: TextVariableModifier, t: number, fp
     case 'time':
       return formatTime(t + settingAt(variable.timeOffset, t), variable.timeFormat)
     case 'counter':
-      return formatCounter(settingAt(variable.counterValue, t), variable)
+      return formatCounter(settingAt(variable.counterValue, t), clampDigits(variable.decimals, 6), variable.separator)
     case 'frames': {
       const frame = Math.max(0, Math.round(t * fps + settingAt(variable.frameOffset, t)))
       return pad(frame, clampDigits(variable.padding, 10))

@@ -70,7 +70,6 @@ const CONTROL_HELP: Readonly<Partial<Record<ModifierKind, Texts>>> = {
     'time format': 'How the time is written.',
     'decimal places': 'Digits after the decimal point.',
     'thousands separator': 'Groups the digits of long numbers.',
-    'decimal comma': 'Writes 1.234,5 instead of 1,234.5.',
     'zero padding digits': 'Shorter numbers get zeros in front.',
   },
   audio: {

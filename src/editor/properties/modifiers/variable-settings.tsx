@@ -77,10 +77,9 @@ function TimeRows(props: Props) {
 }
 
 const SEPARATOR_HELP = 'Group counter digits with thousands separators for easier reading.'
-const COMMA_HELP = 'Write 1.234,5 instead of 1,234.5, as in German, French or Spanish.'
 
 function CounterRows(props: Props) {
-  const { decimals, separator, decimalComma = false } = props.modifier
+  const { decimals, separator } = props.modifier
   return (
     <>
       <SettingRow {...props} field="counterValue" label="Value" perPixel={0.5} />
@@ -97,13 +96,6 @@ function CounterRows(props: Props) {
           checked={separator}
           label="Thousands separator"
           onChange={(next) => updateHere(props, { separator: next })}
-        />
-      </RowLine>
-      <RowLine label="Decimal Comma" title={COMMA_HELP}>
-        <CheckmarkBox
-          checked={decimalComma}
-          label="Decimal comma"
-          onChange={(next) => updateHere(props, { decimalComma: next })}
         />
       </RowLine>
     </>

@@ -207,11 +207,13 @@ export class DemuxedFrameReader {
     return lastIndexAtOrBefore(this.#index.stored, timestamp + 5e-7)
   }
 
+  /** Begins with the keyframe: as long as frames come, a long way from there isn't taken for a stalled decoder. */
   async #restart(time: number) {
     this.#endStream()
-    const { VideoSampleSink } = await import('mediabunny')
+    const { EncodedPacketSink, VideoSampleSink } = await import('mediabunny')
+    const key = await new EncodedPacketSink(this.#track).getKeyPacket(time, { verifyKeyPackets: true })
     const sink: VideoSampleSink = new VideoSampleSink(this.#track, { hardwareAcceleration: this.#acceleration })
-    this.#stream = sink.samples(time)
+    this.#stream = sink.samples(key?.timestamp ?? time)
     return this.#stream
   }
 

@@ -60,6 +60,26 @@ describe('a film', () => {
     reader!.destroy()
   })
 
+  it('shows a frame far behind its keyframe however slowly it is decoded', async () => {
+    class SlowDecoder extends VideoDecoder {
+      constructor({ output, error }: VideoDecoderInit) {
+        const decoded = (frame: VideoFrame) => {
+          vi.advanceTimersByTime(1000)
+          output(frame)
+        }
+        super({ output: decoded, error })
+      }
+    }
+    vi.stubGlobal('VideoDecoder', SlowDecoder)
+    onTestFinished(() => void vi.unstubAllGlobals())
+    const { reader } = await DemuxedFrameReader.probe(urlOf(await createTestFilm({ frames: 10 })))
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+    onTestFinished(() => void vi.useRealTimers())
+    expect(await reader!.frameAt(0.36)).toBe(true)
+    expect(grayOf(reader!.frame!)).toEqual(closeTo(9))
+    reader!.destroy()
+  })
+
   it('shows the nearest whole frame where it is damaged, from wherever one comes', async () => {
     const film = await createTestFilm({ frames: 40 })
     const url = urlOf(await damageFrames(film, (index) => index === 0 || index === 20 || index === 33))

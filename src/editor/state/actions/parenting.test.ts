@@ -100,6 +100,29 @@ it('keeps the way that a keyed layer turns when it leaves a mirrored parent, and
   expect(layerNamed('child').transform.rotation.keyframes[0]!.value).toBeCloseTo(25)
 })
 
+it.each(['parent', '3d parent'])(
+  'keeps the arc of a hop whose height is timed by itself under a turned %s',
+  (parentId) => {
+    const id = parentId === 'parent' ? 'keyed' : '3d'
+    actions.setPropertyValue(parentId, 'transform.rotation', 30)
+    actions.updateLayer(id, ({ threeD, transform: own }) => {
+      const z = threeD ? { z: 40 } : {}
+      const takeOff = { outHandle: { x: 0.33, y: 0.9 } }
+      own.position.keyframes = [
+        { id: 'a', time: 0, value: { x: 0, y: 300, ...z }, easing: 'bezier', channelHandles: { y: takeOff } },
+        { id: 'b', time: 4, value: { x: 200, y: 100, ...z }, easing: 'bezier', inHandle: { x: 0.7, y: 1 } },
+      ]
+    })
+    const places = () =>
+      [0, 1, 2, 3, 4].map((time) => rounded(layerWorldMatrix(activeComp(), layerNamed(id), time, null)))
+    const before = places()
+    for (const next of [parentId, null]) {
+      actions.setLayerParent(id, next)
+      expect(places()).toEqual(before)
+    }
+  },
+)
+
 it('refuses circles, and changes nothing for the same parent or under one without extent', () => {
   actions.setLayerParent('child', 'parent')
   const { project } = editorStore.getState()

@@ -22,6 +22,7 @@ import type { Layer } from '../../../document/records/layer-types.ts'
 import type { AnimatedProperty } from '../../../document/records/property-types.ts'
 import type { PropertyValue, Vec3, Vector } from '../../../document/records/value-types.ts'
 import { plainRecord } from '../working-copy.ts'
+import { turnChannelHandles } from './turned-handles.ts'
 
 const IDENTITY: Affine2D = [1, 0, 0, 1, 0, 0]
 
@@ -35,14 +36,16 @@ export function changeValues<T extends PropertyValue>(property: AnimatedProperty
   property.keyframes = plainRecord(property.keyframes).map((key) => ({ ...key, value: change(key.value) }))
 }
 
-/** Positions move with their tangents, so that a curved way keeps its form. */
+/** Positions move with their tangents and handles, so that the way keeps its form and timing. */
 export function changePositions(
   property: AnimatedProperty<Vector>,
   movePoint: (point: Vector) => Vector,
   turnTangent: (tangent: Vector) => Vector,
 ) {
+  const keyframes = plainRecord(property.keyframes)
+  if (keyframes.some((key) => key.channelHandles)) property.keyframes = turnChannelHandles(keyframes, turnTangent)
   changeValues(property, movePoint)
-  if (!plainRecord(property.keyframes).some((key) => key.spatialIn ?? key.spatialOut)) return
+  if (!keyframes.some((key) => key.spatialIn ?? key.spatialOut)) return
   property.keyframes = plainRecord(property.keyframes).map((key) => ({
     ...key,
     ...(key.spatialIn && { spatialIn: turnTangent(key.spatialIn) }),

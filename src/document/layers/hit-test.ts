@@ -18,6 +18,7 @@ import type { Vec2 } from '../records/value-types.ts'
 import { layerContentBox, linkedStrokeWidth, type MediaSources } from './content-box.ts'
 import { drawOrder3D, type PlacedLayer, runsInSpace } from './draw-order-3d.ts'
 import { layerPlaneProjection } from './layer-bounds.ts'
+import { evaluateLayerEffects } from './layer-effects.ts'
 import { compCameraView, layerWorldMatrix } from './layer-matrices.ts'
 import { linkedOutline } from './layer-outlines.ts'
 import { layerMatrix2D } from './layer-placement.ts'
@@ -44,16 +45,36 @@ export function hitTestLayers(
  * stack.
  */
 export function isSeenThrough(layer: Layer, comp: Composition, project: MediaSources, point: Vec2, t: number): boolean {
-  const { adjustment, visible, type, matteLayerId, matteInverted } = layer
+  const { adjustment, visible, type } = layer
   if (adjustment || (!visible && type !== 'text')) return true
   if (type === 'text' && isOnPathLetters(comp, project, layer, point, t) === false) return true
   const isMasked = (masked: Layer) => isMaskedAt(masked, comp, project, point, t)
   if (isMasked(layer)) return true
-  const stencil = findLayer(comp, matteLayerId)
-  if (!stencil) return false
-  if (matteInverted) return isWithinOutline(comp, project, stencil, point, t) && !isMasked(stencil)
-  const isLetters = stencil.type === 'text' && !isLayerLockedInComp(stencil, comp)
-  return isLetters || !containsPoint(comp, project, stencil, point, t) || isMasked(stencil)
+  return stencilsOf(comp, layer, t).some(({ layerId, isInverted }) => {
+    const stencil = findLayer(comp, layerId)
+    if (!stencil) return false
+    if (isInverted) return isWithinOutline(comp, project, stencil, point, t) && !isMasked(stencil)
+    const isLetters = stencil.type === 'text' && !isLayerLockedInComp(stencil, comp)
+    return isLetters || !containsPoint(comp, project, stencil, point, t) || isMasked(stencil)
+  })
+}
+
+const isStencil = ({ effectId }: { effectId: string }) => effectId === 'stencil'
+const ALPHA_CHANNEL = 3
+
+/** What cuts a layer: the stencil in its row, and those among its effects. */
+function stencilsOf(comp: Composition, layer: Layer, t: number) {
+  const { matteLayerId, matteInverted = false, effects } = layer
+  const stencils = matteLayerId ? [{ layerId: matteLayerId, isInverted: matteInverted }] : []
+  if (!effects.some(isStencil)) return stencils
+  for (const { params } of evaluateLayerEffects(layer, t, comp).filter(isStencil)) {
+    const { stencilLayer, channel, invert, blend } = params
+    // Inside a stencil that goes by its colors anything may be left.
+    const isCertain = blend === 0 && (!invert || channel === ALPHA_CHANNEL)
+    if (!isCertain || typeof stencilLayer !== 'string') continue
+    stencils.push({ layerId: stencilLayer, isInverted: Boolean(invert) })
+  }
+  return stencils
 }
 
 /** Whether the layer's own masks have cut it away there. */

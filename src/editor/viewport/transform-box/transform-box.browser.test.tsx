@@ -160,6 +160,16 @@ describe('selecting in the picture', () => {
     expect(selected()).toEqual(['film'])
     await mouse.click(at(200, 200))
     expect(selected()).toEqual(['card'])
+    // The same stencil as an effect.
+    const stencil = { stencilLayer: 'hole', channel: 3, invert: 0, blend: 0 }
+    const params = Object.fromEntries(Object.entries(stencil).map(([id, value]) => [id, staticProperty(value)]))
+    const effect = { id: 'cut', effectId: 'stencil', enabled: true, params }
+    actions.updateLayer('card', (layer) => Object.assign(layer, { matteLayerId: null, effects: [effect] }))
+    actions.selectLayers([])
+    await mouse.click(at(600, 200))
+    expect(selected()).toEqual(['film'])
+    await mouse.click(at(200, 200))
+    expect(selected()).toEqual(['card'])
   })
 
   it('takes all that a rectangle touches', async () => {

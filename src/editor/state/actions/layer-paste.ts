@@ -43,8 +43,12 @@ function withMediaOf({ assets }: Project, layers: readonly Layer[], copied: read
   return layers.map((layer) => {
     const assetId = layerAssetId(layer)
     if (!assetId || assets.some(({ id }) => id === assetId)) return layer
-    const key = copied.find(({ id }) => id === assetId)?.importKey
-    const same = key && assets.find(({ type, importKey }) => importKey === key && type === layer.type)
+    const { filePath, importKey } = copied.find(({ id }) => id === assetId) ?? {}
+    const candidates = assets.filter(({ type }) => type === layer.type)
+    // A file that was retouched since it was imported has another key in a project that took it in later.
+    const same =
+      (filePath && candidates.find((asset) => asset.filePath === filePath)) ||
+      (importKey && candidates.find((asset) => asset.importKey === importKey))
     if (!same) return layer
     const own = copyRecord(layer)
     writeSource(own, same.id)

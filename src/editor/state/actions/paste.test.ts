@@ -217,13 +217,20 @@ it('leaves layers out of a project that lacks their media', () => {
   expect(layerNames()).toEqual(['title'])
 })
 
-it('shows a file that both projects have as the other one knows it', () => {
-  const logo = { name: 'logo', type: 'image', importKey: 'same file' } as const
+it.each([
+  ['the same', { importKey: 'same file' }, { importKey: 'same file' }],
+  [
+    'one that was retouched before the other project took it in',
+    { filePath: '/photos/logo.png', importKey: 'first version' },
+    { filePath: '/photos/logo.png', importKey: 'retouched' },
+  ],
+])('shows a file that both projects have as the other one knows it: %s', (_which, ours, theirs) => {
+  const logo = { name: 'logo', type: 'image' } as const
   openTestComp([testLayer('image', 'picture', {}, { assetId: 'ours' })])
-  actions.addAsset({ ...logo, id: 'ours' })
+  actions.addAsset({ ...logo, ...ours, id: 'ours' })
   actions.copyLayers(['picture'])
   openTestComp([])
-  actions.addAsset({ ...logo, id: 'theirs' })
+  actions.addAsset({ ...logo, ...theirs, id: 'theirs' })
   expect(actions.pasteLayers()).toEqual([])
   expect(layerNamed('picture').props).toMatchObject({ image: { assetId: 'theirs' } })
 })

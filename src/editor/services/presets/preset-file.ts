@@ -144,6 +144,11 @@ function readEffect({ id, effectId, enabled, name, pseudoParams, params }: Effec
   }
 }
 
+/** A file that the user renamed or copied goes by its new name. */
+function shownName(name: string, fileName: string): string {
+  return presetPlace(name).stem.normalize() === fileName.normalize() ? name : fileName
+}
+
 /** Null for what is no preset or is damaged. */
 export function parsePresetEntry({ relPath, contents }: PresetFileEntry): EffectPresetEntry | null {
   const file = parsedJson(contents)
@@ -154,7 +159,7 @@ export function parsePresetEntry({ relPath, contents }: PresetFileEntry): Effect
   const fileName = folder.pop()!.replace(new RegExp(`\\.${PRESET_EXTENSION}$`, 'i'), '')
   return {
     relPath,
-    name: typeof name === 'string' ? name || fileName : UNNAMED,
+    name: typeof name === 'string' ? shownName(name, fileName) : UNNAMED,
     folder,
     effects: effects.map(readEffect),
     includesKeyframes: file['includesKeyframes'] !== false,

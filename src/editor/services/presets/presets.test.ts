@@ -175,6 +175,14 @@ it('lists the sound files of the folder and leaves out the damaged ones', async 
   expect(layerNamed('to').effects[0]!.params).toEqual({ ...curves.params, blend: staticProperty(5) })
 })
 
+it.each([
+  ['Fast / slow?', 'Looks/slow', 'slow?'],
+  ['Swim', 'Looks/Swim 2', 'Swim 2'],
+])('lists the preset %s in the file %s as %s', (typed, stem, shown) => {
+  const contents = presetFileText(presetPlace(typed).name, [], ALL)
+  expect(parsePresetEntry({ relPath: `${stem}.qvelfx`, contents })!.name).toBe(shown)
+})
+
 it('numbers a name that is taken, and tells a failure from a cancelled choice', async () => {
   const save = () => saveEffectsPreset([effect('curves')], { name: 'Looks/Warm', layerStart: 0, ...ALL })
   const savePreset = vi.fn<(folder: string, relPath: string) => Promise<string | null>>(

@@ -19,6 +19,7 @@ import { isPinnedGroupId } from '../../state/properties/pinned-groups.ts'
 import { getEditedScope, getPathScope, setSelectionScope, type SelectionScope } from '../../state/selection-scope.ts'
 import { runInUndoBatch } from '../../state/undo-history.ts'
 import { activeComp, effectOwner, keyframeTargets, unlockedSelectedIds } from '../command-targets.ts'
+import { pasteEffectsOnto } from '../paste-effects.ts'
 import { pasteLayers } from '../paste-layers.ts'
 import { selectAll } from '../select-all.ts'
 import { actions, type CommandRecord, hasComp, hasLayers, isOneLayerFree } from './command-record.ts'
@@ -61,10 +62,10 @@ const copyLayers = ({ copyLayers: copy, selectedLayerIds }: EditorState) => copy
 const duplicateLayers = ({ duplicateLayers: duplicate, selectedLayerIds }: EditorState) => duplicate(selectedLayerIds)
 
 function paste() {
-  const { pasteKeyframesAtPlayhead, pasteEffects, selectedLayerIds } = actions()
+  const { pasteKeyframesAtPlayhead, selectedLayerIds } = actions()
   const kind = getEditorClipboard()?.kind
   if (kind === 'keyframes') pasteKeyframesAtPlayhead()
-  else if (kind === 'effects' && selectedLayerIds.length) pasteEffects(selectedLayerIds)
+  else if (kind === 'effects' && selectedLayerIds.length) pasteEffectsOnto(selectedLayerIds)
   else pasteLayers()
 }
 

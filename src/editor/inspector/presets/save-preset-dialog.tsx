@@ -28,8 +28,9 @@ export function SaveEffectsPresetHost() {
 }
 
 function summaryText(count: number): string {
-  if (count === 0) return 'This layer has no effects that can be saved. Masks stay with the layer they were drawn on.'
-  return `${count} ${count === 1 ? 'effect' : 'effects'} in stack order. Layer references, audio sources, parent properties, stencils and masks, are left out and come back unset.`
+  if (count === 0)
+    return 'This layer has no effects that can be saved. Masks and puppet pins stay with the layer they were set on.'
+  return `${count} ${count === 1 ? 'effect' : 'effects'} in stack order. Layer references, audio sources, parent properties and stencils come back unset. Masks and puppet pins are left out.`
 }
 
 const usesLutFile = (effect: EffectInstance) =>

@@ -1,5 +1,6 @@
 import type { MouseEvent } from 'react'
 import { isLockedOrSoloMuted } from '../../../document/records/solo-and-lock.ts'
+import { pasteEffectsOnto } from '../../commands/paste-effects.ts'
 import { openContextMenu } from '../../kit/context-menu/context-menu-store.ts'
 import { useStoreWhenOnScreen } from '../../kit/on-screen.ts'
 import { findActiveLayer, getActiveComp } from '../../state/document-lookups.ts'
@@ -13,8 +14,8 @@ const CONTROLS = 'input, button, select, textarea'
 
 /** Where copied effects go: to the selected layers, or to the one that is shown. */
 export function pasteEffectsHere(layerId: string): void {
-  const { selectedLayerIds, pasteEffects } = editorStore.getState()
-  pasteEffects(selectedLayerIds.length > 0 ? selectedLayerIds : [layerId])
+  const { selectedLayerIds } = editorStore.getState()
+  pasteEffectsOnto(selectedLayerIds.length > 0 ? selectedLayerIds : [layerId])
 }
 
 function select(event: MouseEvent, id: string) {

@@ -14,7 +14,7 @@ import { intrinsicMediaSize } from '../paths/path-guides.ts'
 import { paddedShapeBounds, strokeBoundsPadding } from '../paths/polygon-star-bounds.ts'
 import type { Asset, Composition } from '../records/document-types.ts'
 import type { Layer, ShapeProps, TextProps } from '../records/layer-types.ts'
-import { isShapeLike } from '../records/value-predicates.ts'
+import { actsAsAdjustmentLayer, isShapeLike } from '../records/value-predicates.ts'
 import type { PathValue, Vec2 } from '../records/value-types.ts'
 import { evaluatedProps } from './evaluated-layer.ts'
 import { heldSourceOf } from './held-source.ts'
@@ -51,6 +51,13 @@ export function layerContentBox(layer: Layer, comp: Composition, project: MediaS
     default:
       return centered({ x: 2, y: 2 })
   }
+}
+
+/** What effects work on: of an adjustment layer, the whole composition. */
+export function layerEffectBox(layer: Layer, comp: Composition, project: MediaSources, t: number): CenteredRect {
+  return actsAsAdjustmentLayer(layer)
+    ? centered({ x: comp.width, y: comp.height })
+    : layerContentBox(layer, comp, project, t)
 }
 
 /** What is aligned with other layers: of a text without a box, the lines without the margin of its frame. */

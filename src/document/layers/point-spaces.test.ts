@@ -12,6 +12,7 @@ import type { TimeModifier } from '../records/property-types.ts'
 import type { VideoTracking } from '../records/tracking-types.ts'
 import type { Vec2, Vector } from '../records/value-types.ts'
 import { linkedTo } from '../testing/linked-property.ts'
+import { layerContentBox } from './content-box.ts'
 import { evaluateLayerEffects } from './layer-effects.ts'
 import { createComposition, createLayer, staticProperty } from './layer-factory.ts'
 import { placeLayer } from './layer-render-state.ts'
@@ -32,6 +33,7 @@ function layer(
   const plain = createLayer(type, comp, { shapeSize: { x: 100, y: 60 } })
   return { ...plain, id, ...members, transform: { ...plain.transform, ...transform } }
 }
+const boxOf = (measured: Layer) => layerContentBox(measured, comp, project, 0)
 function effect(effectId: string, points: Record<string, Vec2>): EffectInstance {
   const params = Object.fromEntries(Object.entries(points).map(([id, point]) => [id, staticProperty(point)]))
   return { id: 'fx', effectId, enabled: true, params }
@@ -239,7 +241,7 @@ it('keeps the place of points when their layer becomes an adjustment layer, or t
   remapLayerSpacePoints(blurred, false, { ...comp, layers: [blurred] }, project)
   expect(point.value).toEqual({ x: 20, y: 0 })
   point.value = { x: 50, y: 15 }
-  remapPointParamsBetweenLayers(blurred.effects, blurred, layer('b'), comp, project, 0)
+  remapPointParamsBetweenLayers(blurred.effects, boxOf(blurred), boxOf(layer('b')))
   expect(point.value).toEqual({ x: 180, y: 50 })
 })
 
@@ -249,7 +251,7 @@ it('keeps Transform from moving the layer that it is copied to', () => {
   const vertices = [cornerVertex(60, 50), cornerVertex(100, 90)]
   path.props.shape = { ...path.props.shape, kind: 'path', path: staticProperty({ closed: false, vertices }) }
   const copied = effect('transform-fx', { anchor: { x: 0, y: 0 }, position: { x: 0, y: 0 } })
-  remapPointParamsBetweenLayers([copied], layer('a'), path, comp, project, 0)
+  remapPointParamsBetweenLayers([copied], boxOf(layer('a')), boxOf(path))
   expect(Object.values(copied.params).map(({ value }) => value)).toEqual([
     { x: 80, y: 70 },
     { x: 80, y: 70 },

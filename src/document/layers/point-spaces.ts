@@ -246,17 +246,12 @@ export function remapLayerSpacePoints(
   }
 }
 
-/** Gives the points of effects the same place on another layer, as a share of its content. Changes them in place. */
+/** Gives the points of effects the same place in another layer's box, as a share of it. Changes them in place. */
 export function remapPointParamsBetweenLayers(
   effects: readonly EffectInstance[],
-  sourceLayer: Layer,
-  targetLayer: Layer,
-  comp: Composition,
-  project: MediaSources,
-  t: number,
+  from: CenteredRect,
+  to: CenteredRect,
 ): void {
-  const from = layerContentBox(sourceLayer, comp, project, t)
-  const to = layerContentBox(targetLayer, comp, project, t)
   if (from.size.x < 1e-6 || from.size.y < 1e-6) return
   const scaled = ({ x, y }: Vec2): Vec2 => ({ x: (x / from.size.x) * to.size.x, y: (y / from.size.y) * to.size.y })
   const move = ({ x, y }: Vec2): Vec2 => {

@@ -1,3 +1,5 @@
+import { layerEffectBox } from '../../document/layers/content-box.ts'
+import type { CenteredRect } from '../../document/layers/layer-planes.ts'
 import type { Asset, Composition, LutFile, Project } from '../../document/records/document-types.ts'
 import type { EffectInstance, Layer, TextProps } from '../../document/records/layer-types.ts'
 import type { Keyframe, Modifier } from '../../document/records/property-types.ts'
@@ -62,6 +64,8 @@ export interface CopiedEffects {
   pinned: readonly PinnedGroupSnapshot[]
   sourceLayerId: string
   sourceLayer: Layer
+  /** What they worked on there. Its picture may be missing where they are pasted. */
+  sourceBox: CenteredRect
   /** All layers that the effects may name. */
   compLayerIds: readonly string[]
   expansion: CopiedExpansion
@@ -114,8 +118,10 @@ export function copyLayers(layerIds: readonly string[]): boolean {
 }
 
 export function copyEffects(layerId: string, ids: readonly string[]): boolean {
-  const sourceLayer = findActiveLayer(getState().project, layerId)
-  if (!sourceLayer) return false
+  const { project, currentTime } = getState()
+  const comp = getActiveComp(project)
+  const sourceLayer = findActiveLayer(project, layerId)
+  if (!comp || !sourceLayer) return false
   const effects = sourceLayer.effects.filter(({ id }) => ids.includes(id))
   const pinned = ids.flatMap((id) => {
     const group = pinnedGroupOf(id)
@@ -123,8 +129,10 @@ export function copyEffects(layerId: string, ids: readonly string[]): boolean {
   })
   if (effects.length === 0 && pinned.length === 0) return false
   const expansion = expansionOf(effects.map(({ id }) => id))
-  const compLayerIds = getActiveComp(getState().project)!.layers.map(({ id }) => id)
-  return keep({ kind: 'effects', effects, pinned, sourceLayerId: layerId, sourceLayer, compLayerIds, expansion })
+  const compLayerIds = comp.layers.map(({ id }) => id)
+  const sourceBox = layerEffectBox(sourceLayer, comp, project, currentTime)
+  const source = { sourceLayerId: layerId, sourceLayer, sourceBox }
+  return keep({ kind: 'effects', effects, pinned, ...source, compLayerIds, expansion })
 }
 
 export function valueKindOf(value: PropertyValue): CopiedValueKind {

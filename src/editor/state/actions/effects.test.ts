@@ -89,6 +89,31 @@ it('pastes onto each layer what fits it, with points at the same place of the pi
   expect([namesOf('half'), namesOf('t')]).toEqual([[], []])
 })
 
+it('bends the whole of each picture as that from which a mesh warp or puppet was copied or saved', () => {
+  registerEffectDefinitions([definition('mesh-warp')])
+  const point = (x: number, y: number) => staticProperty({ x, y })
+  const bent = (size: number) => ({
+    'mesh-warp': {
+      meshData: staticProperty({ x: -size / 2, y: -size / 2, w: size, h: size }),
+      mv_0_0: point(-size, 0),
+      mh_0_0_0: point(size / 4, size / 10),
+    },
+    puppet: {
+      meshData: staticProperty({ pins: [{ id: 'pin_1', restX: size / 4, restY: 0 }] }),
+      pin_1: point(size / 4, size / 2),
+    },
+  })
+  const copied = Object.entries(bent(100)).map(([id, params]) => effect(id, id, params))
+  actions.updateLayer('a', (layer) => void (layer.effects = copied))
+  const bentBig = () => Object.fromEntries(layerNamed('big').effects.map(({ effectId, params }) => [effectId, params]))
+  actions.copyEffects('a', ['mesh-warp', 'puppet'])
+  actions.pasteEffects(['big'])
+  expect(bentBig()).toMatchObject(bent(200))
+  actions.undo()
+  actions.applyEffectPreset(['big'], [copied[0]!])
+  expect(bentBig()).toMatchObject({ 'mesh-warp': bent(200)['mesh-warp'] })
+})
+
 it('plays what is pasted onto a layer that begins after it from the start of that, else at its own time', () => {
   const layers = [testLayer('solid', 'first', { inPoint: 1, outPoint: 3, effects: [effect('b', 'Blur')] })]
   const spans = { later: [6, 9], meanwhile: [2, 9], within: [1.6, 1.9], before: [0, 1] } as const

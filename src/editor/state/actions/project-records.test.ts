@@ -130,8 +130,12 @@ it('keeps masks, trackers and pins on the picture when a larger version of it co
   const twice = [[path(20), path(40)], { x: 160, y: 180, ok: true }, { x: 640, y: 360 }, pinned, { x: 70, y: 100 }]
   actions.replaceAsset('clip', { width: 640, height: 360 })
   expect(places()).toEqual(twice)
+  actions.addEffect('video', 'mesh-warp', { meshData: staticProperty({ x: -320, y: -180, w: 640, h: 360 }) })
   actions.replaceAsset('clip', { width: 640, height: 640 })
   expect(places()).toEqual(twice)
+  const grid = layerNamed('video').effects.find(({ effectId }) => effectId === 'mesh-warp')!
+  expect(grid.params['meshData']!.value).toEqual({ x: -320, y: -320, w: 640, h: 640 })
+  actions.undo()
   actions.undo()
   actions.addAsset({ ...clip, id: 'proxy', width: 320, height: 180 })
   actions.replaceLayerSource('video', { kind: 'asset', id: 'proxy' })

@@ -1,5 +1,5 @@
 import { interpolateKeyframes } from '../../../document/evaluation/keyframe-interpolation.ts'
-import { layerContentBox } from '../../../document/layers/content-box.ts'
+import { layerEffectBox } from '../../../document/layers/content-box.ts'
 import { type OverlayMapper, overlayMapperForLayer } from '../../../document/layers/overlay-mapper.ts'
 import {
   type MeshWarpAccessor,
@@ -9,7 +9,6 @@ import {
 } from '../../../document/paths/mesh-warp-grid.ts'
 import type { Composition, Project } from '../../../document/records/document-types.ts'
 import type { EffectInstance, Layer } from '../../../document/records/layer-types.ts'
-import { actsAsAdjustmentLayer } from '../../../document/records/value-predicates.ts'
 import type { Rect } from '../../../document/records/value-types.ts'
 import { getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
@@ -50,11 +49,8 @@ function staticValues({ params }: EffectInstance) {
   return Object.fromEntries(Object.entries(params).map(([id, { value }]) => [id, value]))
 }
 
-/** An adjustment layer bends the whole composition. */
 function contentRectOf(comp: Composition, project: Project, layer: Layer, time: number): Rect {
-  const { width, height } = comp
-  if (actsAsAdjustmentLayer(layer)) return { x: -width / 2, y: -height / 2, w: width, h: height }
-  const { center, size } = layerContentBox(layer, comp, project, time)
+  const { center, size } = layerEffectBox(layer, comp, project, time)
   return { x: center.x - size.x / 2, y: center.y - size.y / 2, w: size.x, h: size.y }
 }
 

@@ -241,6 +241,17 @@ describe('a layer with a mesh warp', () => {
     expect(stained(image, 0.02)).toEqual([])
     expect(visible(image).filter(([, , , a]) => a! > 0.1 && a! < 0.9).length).toBeGreaterThan(20)
   })
+
+  it('is shown whole where it has grown beyond its grid, and moves there with the edge', () => {
+    const meshData = { x: -15, y: -10, w: 30, h: 10 }
+    const image = drawFrame(engine, bar([warp({ meshData, mv_0_0: { x: -15, y: -16 }, mv_3_0: { x: -15, y: -6 } })]))
+    const columns = [19, 48, 76].map((x) => [14, 18, 24, 30, 41].map((y) => bytesAt(image, x, y)[3]))
+    expect(columns).toEqual([
+      [0, 255, 255, 255, 0],
+      [0, 0, 255, 255, 255],
+      [0, 0, 255, 255, 255],
+    ])
+  })
 })
 
 it.each([

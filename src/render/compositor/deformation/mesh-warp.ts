@@ -16,7 +16,7 @@ import type { MeshDrawing } from './mesh-drawing.ts'
 import { mapPlaces } from './mesh-places.ts'
 import { withBorder } from './warp-border.ts'
 
-/** Bends a layer by a grid of curves. What lies outside of the grid isn't shown. */
+/** Bends a layer by a grid of curves. What lies outside of the grid moves along with its edge. */
 export function createMeshWarp(engine: EngineContext, drawing: MeshDrawing): EffectRenderer {
   return function* (picture, { params }, job) {
     const { center, size } = effectRect(engine, job.state, job.comp)
@@ -29,7 +29,8 @@ export function createMeshWarp(engine: EngineContext, drawing: MeshDrawing): Eff
     const cuts = cutsFor(grid, numberParam(params, 'quality', 4))
     const { rest, verts, columns } = tessellateMeshWarp(grid, meshWarpAccessor(grid, read), cuts, amount)
     const toBuffer = bufferMatrix(engine.scope, effectSpaceMatrix(job))
-    const mesh = withBorder(mapPlaces(toBuffer, rest), mapPlaces(toBuffer, verts), columns)
+    const bent = { rest: mapPlaces(toBuffer, rest), places: mapPlaces(toBuffer, verts) }
+    const mesh = withBorder(bent, columns, picture.drawn)
     return yield* drawing.draw(picture, { ...mesh, coversAll: true })
   }
 }

@@ -6,6 +6,8 @@ it.each([
   ['Math.sin(time) // time', 'Math.sin(time + 2) // time'],
   ['Math.sin((time - 0.5) * 3)', 'Math.sin((time + 1.5) * 3)'],
   ['noise(time - 2)', 'noise(time)'],
+  ['const duration = 1; ease(time, 3, 3 + duration)', 'const duration = 1; ease(time + 2, 3, 3 + duration)'],
+  ['time * 9 // key', '(time + 2) * 9 // key'],
   ['wiggle(2, 50)', 'wiggle(2, 50, 1, 0.5, time + 2)'],
   ['position.wiggle(length([3, 4]), 50, 2)', 'position.wiggle(length([3, 4]), 50, 2, 0.5, time + 2)'],
   ['wiggle(2, 50, 1, 0.5, time + index * 10)', 'wiggle(2, 50, 1, 0.5, (time + 2) + index * 10)'],

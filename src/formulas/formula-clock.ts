@@ -1,8 +1,10 @@
 import { compileFormula } from './compile-formula.ts'
 import { type FormulaToken, tokenizeFormula } from './tokenize-formula.ts'
 
-/** With them a formula compares the clock with what moves along or gets shorter, or has a clock of its own. */
-const OWN_CLOCK = /\b(?:inPoint|outPoint|startTime|duration|valueAtTime|key)\b|\.\s*time\b|\b(?:let|const|var)\s+time\b/
+/** With them a formula compares the clock with what moves along. */
+const MOVING = /^(?:inPoint|outPoint|valueAtTime|key)$/
+/** The same, of layers, compositions and keyframes; and what gets shorter. */
+const MOVING_MEMBER = /^(?:startTime|duration|time)$/
 /** They may be asked where layers are at another time, as `valueAtTime` is for values. */
 const CONVERSION = /^(?:to|from)(?:Comp|World)/
 /** The arguments of `wiggle` that come before its time. */
@@ -24,13 +26,26 @@ function endOfCall(tokens: readonly FormulaToken[], opening: number): { closing:
   return null
 }
 
+/** Comments, texts and names of the formula's own, such as `const duration = 1`, don't count. */
+function hasOwnClock(tokens: readonly FormulaToken[]): boolean {
+  const declared = new Set(
+    tokens.flatMap(({ k, v }, index) => (k === 'id' && /^(?:let|const|var)$/.test(v) ? [tokens[index + 1]?.v] : [])),
+  )
+  return tokens.some((token, index) => {
+    if (token.k !== 'id') return false
+    if (isOperator(tokens[index - 1], '.')) return MOVING.test(token.v) || MOVING_MEMBER.test(token.v)
+    return declared.has(token.v) ? token.v === 'time' : MOVING.test(token.v)
+  })
+}
+
 /**
  * The formula for a composition whose clock shows so many seconds less. One that goes by the start of its layer, or by
  * its values at other times, moves along as it is.
  */
 export function shiftFormulaClock(source: string, seconds: number): string {
-  if (OWN_CLOCK.test(source) || !compileFormula(source).ok) return source
+  if (!compileFormula(source).ok) return source
   const tokens = tokenizeFormula(source)
+  if (hasOwnClock(tokens)) return source
   const isTimed = (token: FormulaToken, index: number) =>
     token.k === 'id' && CONVERSION.test(token.v) && (endOfCall(tokens, index + 1)?.count ?? 0) > 1
   if (tokens.some(isTimed)) return source

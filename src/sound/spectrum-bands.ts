@@ -73,18 +73,16 @@ export function spectrumBandsOf(
   const { id, objectUrl } = asset
   const time = layerSourceTime(layer, medium.startTime, t, context) + request.offset
   const { x, y } = request.frequencies
-  // Levels are in decibels: multiplied, nearly all bands of a quiet voice that is turned up would reach the top.
-  const boost = Math.max(1, gain)
   const moments = averagingOffsets(request.averageTime, 0.01)
   const neighbours = request.holdsPeaks ? [-0.045, 0, 0.045] : [0]
   for (const moment of moments) {
     const bands = new Float32Array(request.bandCount)
     for (const neighbour of neighbours) {
-      const spectrum = audioSpectrumAt(id, objectUrl, time + moment + neighbour, boost)
+      const spectrum = audioSpectrumAt(id, objectUrl, time + moment + neighbour, gain)
       if (spectrum === 'pending') return { levels, isPending: true }
       if (spectrum) accumulateSpectrumBands(spectrum, x, y, bands)
     }
     for (const [band, level] of bands.entries()) levels[band]! += level / moments.length
   }
-  return { levels: levels.map((level) => Math.min(1, level * (gain / boost))), isPending: false }
+  return { levels, isPending: false }
 }

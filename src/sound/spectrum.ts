@@ -46,7 +46,10 @@ export interface Spectrum {
   binHz: number
 }
 
-/** The frequencies round a time of a sound that is played so many times as loud. */
+/**
+ * The frequencies round a time of a sound that is played so many times as loud. What is turned up looks as if it had been
+ * recorded louder: levels are in decibels, so that multiplied, nearly all of a quiet voice would reach the top.
+ */
 export function spectrumAt({ pcm, sampleRate }: DecodedSound, time: number, gain = 1): Spectrum {
   const start = Math.round(time * sampleRate) - BINS
   for (let k = 0; k < WINDOW; k++) {
@@ -55,9 +58,10 @@ export function spectrumAt({ pcm, sampleRate }: DecodedSound, time: number, gain
     imaginary[index] = 0
   }
   transform()
+  const boost = Math.max(1, gain)
   for (let bin = 0; bin < BINS; bin++) {
-    const decibels = 20 * Math.log10((gain * Math.hypot(real[bin]!, imaginary[bin]!)) / (WINDOW / 4) + 1e-6)
-    magnitudes[bin] = Math.min(1, Math.max(0, (decibels + 60) / 60))
+    const decibels = 20 * Math.log10((boost * Math.hypot(real[bin]!, imaginary[bin]!)) / (WINDOW / 4) + 1e-6)
+    magnitudes[bin] = Math.min(1, Math.max(0, (decibels + 60) / 60)) * (gain / boost)
   }
   return { mags: magnitudes, binHz: sampleRate / WINDOW }
 }

@@ -4,11 +4,6 @@ import { frequencyAt, placeOfFrequency, type Band } from './band-scale.ts'
 /** From one bar to the next, in CSS pixels. */
 const BAR_PITCH = 2
 
-export interface HeardSound {
-  spectrum: Spectrum
-  gain: number
-}
-
 function loudestBetween({ mags, binHz }: Spectrum, fromHz: number, toHz: number): number {
   const first = Math.floor(fromHz / binHz)
   const end = Math.min(mags.length, Math.max(first + 1, Math.ceil(toHz / binHz)))
@@ -18,7 +13,7 @@ function loudestBetween({ mags, binHz }: Spectrum, fromHz: number, toHz: number)
 }
 
 /** The band over the spectrum of a sound, at the canvas's size on the screen. */
-export function paintBand(canvas: HTMLCanvasElement, band: Band, sound: HeardSound | null): void {
+export function paintBand(canvas: HTMLCanvasElement, band: Band, sound: Spectrum | null): void {
   const { clientWidth: width, clientHeight: height } = canvas
   canvas.width = Math.round(width * devicePixelRatio)
   canvas.height = Math.round(height * devicePixelRatio)
@@ -38,8 +33,8 @@ export function paintBand(canvas: HTMLCanvasElement, band: Band, sound: HeardSou
   if (!sound) fill(muted, 0.25, 0, height - 1, width, 1)
   else {
     for (let x = 0; x < width; x += BAR_PITCH) {
-      const level = loudestBetween(sound.spectrum, frequencyAt(x / width), frequencyAt((x + BAR_PITCH) / width))
-      const bar = Math.max(1, Math.min(1, level * sound.gain) * (height - 4))
+      const level = loudestBetween(sound, frequencyAt(x / width), frequencyAt((x + BAR_PITCH) / width))
+      const bar = Math.max(1, level * (height - 4))
       const isInside = x + 1 >= left && x + 1 <= right
       fill(isInside ? accent : muted, isInside ? 0.9 : 0.3, x, height - bar, 1, bar)
     }

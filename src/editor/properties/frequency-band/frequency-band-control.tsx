@@ -6,17 +6,18 @@ import { layerVolumeGain } from '../../../document/evaluation/layer-volume.ts'
 import { layerSourceTime } from '../../../document/evaluation/time-remap.ts'
 import { mediumOf } from '../../../document/records/value-predicates.ts'
 import { audioSpectrumAt } from '../../../sound/audio-analysis.ts'
+import type { Spectrum } from '../../../sound/spectrum.ts'
 import { startDragSession } from '../../kit/drag-session.ts'
 import { useOnScreen } from '../../kit/on-screen.ts'
 import { useAreaSize } from '../../kit/use-area-size.ts'
 import { findLayer, getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
-import { paintBand, type HeardSound } from './band-painter.ts'
+import { paintBand } from './band-painter.ts'
 import { frequencyText, HIGHEST_HZ, LOWEST_HZ, moveBandEnd, nearerEnd, type Band } from './band-scale.ts'
 import styles from './frequency-band-control.module.css'
 
 /** What a layer sounds like at the playhead; null while it is silent. */
-function soundOf(layerId: string | null): HeardSound | 'pending' | null {
+function soundOf(layerId: string | null): Spectrum | 'pending' | null {
   const { project, currentTime } = editorStore.getState()
   const comp = getActiveComp(project)
   const named = findLayer(comp, layerId)
@@ -28,8 +29,7 @@ function soundOf(layerId: string | null): HeardSound | 'pending' | null {
   const gain = layerVolumeGain(layer, currentTime, context, evaluateProperty)
   if (!asset || !gain) return null
   const mediaTime = layerSourceTime(layer, medium.startTime, currentTime, context)
-  const spectrum = audioSpectrumAt(asset.id, asset.objectUrl, mediaTime)
-  return spectrum === null || spectrum === 'pending' ? spectrum : { spectrum, gain }
+  return audioSpectrumAt(asset.id, asset.objectUrl, mediaTime, gain)
 }
 
 /** Draws at most once a frame, and only when the playhead, the project or the band has changed. */

@@ -182,6 +182,17 @@ it.each([
   expect(layerNamed('film').outPoint).toBeCloseTo(end, 9)
 })
 
+it('begins films with a whole frame, also when they were cut between two', () => {
+  actions.addAsset({ ...clip, id: 'film', duration: 8 })
+  const id = actions.addLayer('video', { assetId: 'film', name: 'film', assetDuration: 2 })
+  actions.updateLayer(id, ({ props }) => props.type === 'video' && (props.video.startTime = 13 / 30))
+  actions.moveLayersInTime([{ id, targetIn: 1 }])
+  actions.trimLayers([{ id, target: 0 }], 'in')
+  // The film itself would begin at 0.567 s, between frames 14 and 15.
+  expect(layerNamed('film').inPoint).toBeCloseTo(0.6, 9)
+  expect(layerNamed('film').props).toMatchObject({ video: { startTime: expect.closeTo(1 / 30) } })
+})
+
 it('trims layers to their media and to at least a frame', () => {
   openWithVideo(2, 1)
   const trim = (edge: 'in' | 'out', target: number) => actions.trimLayers([{ id: 'video', target }], edge)

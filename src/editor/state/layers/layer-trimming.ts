@@ -1,6 +1,6 @@
 import type { Project } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
-import { beginLayerAt, lastOutPoint, layerSourceRange } from './source-range.ts'
+import { beginLayerAt, firstInPoint, lastOutPoint, layerSourceRange } from './source-range.ts'
 
 export type LayerEdge = 'in' | 'out'
 
@@ -17,6 +17,7 @@ export function trimLayerEdge(layer: Layer, project: Project, edge: LayerEdge, t
     )
     return
   }
-  const inPoint = Math.max(range?.start ?? -Infinity, Math.min(target, layer.outPoint - frame))
+  const earliest = range ? firstInPoint(layer, range, frame) : -Infinity
+  const inPoint = Math.min(Math.max(earliest, target), layer.outPoint - frame)
   if (inPoint !== layer.inPoint) beginLayerAt(layer, inPoint)
 }

@@ -74,6 +74,12 @@ export function lastOutPoint({ type }: Layer, { end }: SourceRange, frameDuratio
   return type === 'audio' ? end : roundToFrame(end, 1 / frameDuration)
 }
 
+/** The same for its start: a layer that began within a frame would end within one, too, once it is moved to a frame. */
+export function firstInPoint({ type }: Layer, { start }: SourceRange, frameDuration: number): number {
+  const nearest = roundToFrame(start, 1 / frameDuration)
+  return type === 'audio' ? start : hasReached(nearest, start) ? nearest : nearest + frameDuration
+}
+
 /** A sound that was heard to its end stays so when a longer one is in its place: another voice would break off. */
 export function keepSoundWhole(layer: Layer, project: Project, oldDuration: number | undefined): void {
   const range = layer.type === 'audio' ? layerSourceRange(layer, project) : null

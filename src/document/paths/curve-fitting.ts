@@ -13,6 +13,7 @@ import { canEncloseArea } from './path-bounds.ts'
 import { cornerVertex } from './path-model.ts'
 import { PointIndex } from './point-index.ts'
 import { curvesAlong, isWayStraight, type Projection, type ReferenceCurves, waysBetween } from './reference-curves.ts'
+import { TOUCHING_DISTANCE } from './shared-points.ts'
 
 // Polygons that were cut out of curves become curves again: each part that still lies on its old curve takes over
 // that curve's piece.
@@ -131,9 +132,9 @@ function straightened(cubic: Cubic): Cubic {
   return isStraight ? straightCubic(from, to) : cubic
 }
 
-/** Leaves out curves that are no longer than a rounding error. */
+/** Leaves out curves that only lead from a corner to one that it touches. */
 function withoutPoints(cubics: readonly Cubic[]): Cubic[] {
-  return cubics.filter(([from, , , to]) => Math.hypot(to.x - from.x, to.y - from.y) > 1e-6)
+  return cubics.filter(([from, , , to]) => Math.hypot(to.x - from.x, to.y - from.y) > TOUCHING_DISTANCE)
 }
 
 /**

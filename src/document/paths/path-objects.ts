@@ -8,6 +8,7 @@ import { ReferenceCurves } from './reference-curves.ts'
 import { crossingPolygons } from './polylines.ts'
 import { fillRegions, regionArea, subtractRegions, toRegionRing } from './regions.ts'
 import { pointInRing, ringInteriorPoint, ringSignedArea, simplifyRing } from './rings.ts'
+import { TOUCHING_DISTANCE } from './shared-points.ts'
 
 // From compound paths to separate objects, and from the polygons of boolean operations back to paths.
 
@@ -57,20 +58,14 @@ function withoutRepeatedEnd(ring: RegionRing): Vec2[] {
 /** Without points on the way straight on. */
 function cornersOf(points: readonly Vec2[]): readonly Vec2[] {
   if (points.length < 4) return points
-  const xs = points.map(({ x }) => x)
-  const ys = points.map(({ y }) => y)
-  const extent = (values: readonly number[]) =>
-    values.reduce((a, b) => Math.max(a, b)) - values.reduce((a, b) => Math.min(a, b))
-  const limit = Math.max(1e-9, 1e-9 * Math.max(extent(xs), extent(ys)))
   const kept: Vec2[] = []
   for (const [index, point] of points.entries()) {
     const before = kept.at(-1) ?? points.at(index - 1)!
     const next = points[(index + 1) % points.length]!
     const [ax, ay] = [point.x - before.x, point.y - before.y]
     const [bx, by] = [next.x - point.x, next.y - point.y]
-    const unit = Math.max(1, Math.hypot(ax, ay), Math.hypot(bx, by))
-    const isStraightOn = Math.abs(ax * by - ay * bx) <= limit * unit && ax * bx + ay * by >= 0
-    if (!isStraightOn) kept.push(point)
+    const isNearLine = Math.abs(ax * by - ay * bx) <= TOUCHING_DISTANCE * Math.hypot(ax + bx, ay + by)
+    if (!isNearLine || ax * bx + ay * by < 0) kept.push(point)
   }
   return kept.length >= 3 ? kept : points
 }

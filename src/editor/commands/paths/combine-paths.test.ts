@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { contourArea } from '../../../document/paths/hole-contours.ts'
-import { listContours } from '../../../document/paths/path-model.ts'
+import { cornerVertex, listContours } from '../../../document/paths/path-model.ts'
 import { primitiveShapePath } from '../../../document/paths/primitive-shapes.ts'
 import type { PathValue, PathVertex } from '../../../document/records/value-types.ts'
 import { type BooleanOperation, combinePaths } from './combine-paths.ts'
@@ -47,4 +47,37 @@ it('does not bring back a corner that was cut off', () => {
   const mask = { closed: true, vertices: [corner(300, 200), corner(1500, 300), corner(900, 1100)] }
   const [path] = combinePaths('intersect', [frame, mask])
   expect(Math.max(...path!.vertices.map(({ p }) => p.y))).toBeCloseTo(1080, 1)
+})
+
+const turnedPolygon = (degrees: number, points: readonly (readonly [number, number])[]): PathValue => {
+  const [sin, cos] = [Math.sin((degrees * Math.PI) / 180), Math.cos((degrees * Math.PI) / 180)]
+  const vertices = points.map(([x, y]) => cornerVertex(200 + x * cos - y * sin, 150 + x * sin + y * cos))
+  return { closed: true, vertices }
+}
+
+it('takes pieces that touch, at any angle, together and apart without slivers, gaps or corners on straight sides', () => {
+  const corners = (paths: PathValue[]) => paths.flatMap(listContours).map(({ vertices }) => vertices.length)
+  const found = Array.from({ length: 30 }, (_, index) => {
+    // As well as they can be put side by side by hand.
+    let pieces = index
+    const beside = () => 0.005 * Math.sin(99 * pieces++)
+    const piece = (...points: [number, number][]) => {
+      const way = [beside(), beside()] as const
+      return turnedPolygon(
+        3.1 * index,
+        points.map(([x, y]) => [x + way[0], y + way[1]] as const),
+      )
+    }
+    const square = piece([0, 0], [140, 0], [140, 140], [0, 140])
+    const triangles = [
+      piece([0, 0], [60, 0], [0, 80]),
+      piece([60, 0], [140, 0], [140, 60]),
+      piece([140, 60], [140, 140], [80, 140]),
+      piece([80, 140], [0, 140], [0, 80]),
+    ]
+    const inner = combinePaths('subtract', [...triangles, square])
+    const angle = [piece([0, 0], [50, 0], [50, 100], [0, 100]), piece([50, 50], [100, 50], [100, 100], [50, 100])]
+    return [inner, combinePaths('union', [...inner, ...triangles]), combinePaths('union', angle)].map(corners)
+  })
+  expect(found).toEqual(found.map(() => [[4], [4], [6]]))
 })

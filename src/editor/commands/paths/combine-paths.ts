@@ -11,6 +11,7 @@ import {
   subtractPolygons,
   unitePolygons,
 } from '../../../document/paths/polygon-operations.ts'
+import { withSharedPoints } from '../../../document/paths/shared-points.ts'
 import type { Region } from '../../../document/records/geometry-types.ts'
 import type { PathValue } from '../../../document/records/value-types.ts'
 
@@ -22,10 +23,7 @@ export function combinePaths(operation: BooleanOperation, paths: readonly PathVa
   if (operation === 'union' && first && paths.length === 1) return [first]
   if (paths.length < 2) return []
   const tolerance = pathSetTolerance(paths)
-  const region = combineRegions(
-    operation,
-    paths.map((path) => pathFillRegion(path, tolerance)),
-  )
+  const region = combineRegions(operation, withSharedPoints(paths.map((path) => pathFillRegion(path, tolerance))))
   const combined = polygonsToPaths(region, sourceContours(paths), tolerance)
   const merged = operation === 'union' ? mergeIntoCompoundPath(combined) : null
   return merged ? [merged] : combined

@@ -88,6 +88,9 @@ describe('painted paths', () => {
     expect(strokedWith({ dash: 20, dashGap: 10, dashOffset: 10 })).toBe('.##.##.##.')
     const strokePaint = { type: 'path' as const, stops: gradient(RED, BLUE) }
     expect(strokedWith({ dash: 10, trimStart: 50 }, { strokePaint })).toBe('.....#.#.#')
+    // Whole pixels stay whole along all the line.
+    const fine = paint(stroked(line, { extras: extras({ dash: 4 }) }))
+    for (let x = 0; x < 100; x++) expect([x, fine.alpha(x, 0)]).toEqual([x, x % 8 < 4 ? 255 : 0])
   })
 
   it('have no spikes where a dash goes round a corner into a curve', async () => {

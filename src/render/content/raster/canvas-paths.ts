@@ -6,13 +6,19 @@ import type { PathValue, Vec2 } from '../../../document/records/value-types.ts'
 
 export type Canvas2D = OffscreenCanvasRenderingContext2D
 
+const isSamePoint = (a: Vec2, b: Vec2) => a.x === b.x && a.y === b.y
+
 export function canvasPathOf(path: PathValue): Path2D {
   const outline = new Path2D()
   for (const contour of listContours(path)) {
     const [first] = contour.vertices
     if (!first) continue
     outline.moveTo(first.p.x, first.p.y)
-    for (const [, a, b, end] of contourCubics(contour)) outline.bezierCurveTo(a.x, a.y, b.x, b.y, end.x, end.y)
+    for (const [start, a, b, end] of contourCubics(contour)) {
+      // Along curves the canvas measures dashes less exactly.
+      if (isSamePoint(start, a) && isSamePoint(b, end) && !isSamePoint(start, end)) outline.lineTo(end.x, end.y)
+      else outline.bezierCurveTo(a.x, a.y, b.x, b.y, end.x, end.y)
+    }
     if (contour.closed) outline.closePath()
   }
   return outline

@@ -1,13 +1,22 @@
-import { contourVertexOffset, segmentAtIndex, vertexAtIndex } from '../../../document/paths/path-model.ts'
+import {
+  contourVertexOffset,
+  listContours,
+  pathsShareTopology,
+  segmentAtIndex,
+  vertexAtIndex,
+} from '../../../document/paths/path-model.ts'
 import {
   applyVertexMode,
   deletePathVertex,
+  hasHandle,
   insertVertexOnSegment,
   lastContourEnds,
   nextVertexMode,
 } from '../../../document/paths/vertex-edits.ts'
+import { isPathValue } from '../../../document/records/value-predicates.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { editorStore } from '../../state/editor-store.ts'
+import { getPropertyAtPath } from '../../state/properties/property-access.ts'
 import { setSelectionScope } from '../../state/selection-scope.ts'
 import { compPointToPath, type ResolvedPenTarget } from '../drawing/pen-target.ts'
 import type { BoxDrag, PointerSample } from '../drawing/box-drag.ts'
@@ -84,6 +93,22 @@ function pressVertex(view: PenView, target: ResolvedPenTarget, index: number, pr
   return createVertexDrag(view, target, { index, start, onClick: clickVertex(view, index, wasSelected) })
 }
 
+/**
+ * Whether a segment has no handles, in any keyframe: a vertex on it becomes a corner, whose sides stay straight when it
+ * is moved.
+ */
+function isAlwaysStraight({ layer, path, value }: ResolvedPenTarget, segment: number): boolean {
+  const keyframes = getPropertyAtPath(layer, path)?.keyframes ?? []
+  const paths = [value, ...keyframes.map((key) => key.value).filter(isPathValue)]
+  return paths.every((each) => {
+    const place = pathsShareTopology(each, value) && segmentAtIndex(each, segment)
+    if (!place) return true
+    const { vertices } = listContours(each)[place.contour]!
+    const next = vertices[(place.local + 1) % vertices.length]!
+    return !hasHandle(vertices[place.local]!.out) && !hasHandle(next.in)
+  })
+}
+
 /** With Ctrl a press takes a vertex away, or adds one to a segment. Answers whether it met either. */
 function changeVertexCount({ selection, scale }: PenView, target: ResolvedPenTarget, point: Vec2): boolean {
   const index = vertexUnder(target, point, scale)
@@ -95,9 +120,13 @@ function changeVertexCount({ selection, scale }: PenView, target: ResolvedPenTar
   const hit = segmentUnder(target, point, scale)
   const place = hit && segmentAtIndex(target.value, hit.segment)
   if (!place) return false
-  changePoints(target, (path) => insertVertexOnSegment(path, hit.segment, hit.t))
-  const present = presentTarget(target)
   const inserted = contourVertexOffset(target.value, place.contour) + place.local + 1
+  const isOnLine = isAlwaysStraight(target, hit.segment)
+  changePoints(target, (path) => {
+    const longer = insertVertexOnSegment(path, hit.segment, hit.t)
+    return longer && isOnLine ? applyVertexMode(longer, inserted, 'corner', 0) : longer
+  })
+  const present = presentTarget(target)
   if (present) selection.select(present, [inserted])
   return true
 }

@@ -268,6 +268,19 @@ describe('editing', () => {
     expect(keyPoints().map((key) => key.length)).toEqual([4, 4])
   })
 
+  it('adds a corner to a side that is straight in all keyframes', async () => {
+    openMask(animate)
+    await click(100, 300, 'Control')
+    await click(500, 100, 'Alt')
+    await click(500, 300, 'Control')
+    const keys = getPropertyAtPath(layerNamed('solid'), 'effects.mask.path')!.keyframes
+    const added = keys.map(({ value }) => [5, 2].map((index) => handles(index, value as PathValue)[0]))
+    expect(added.map(([onLine, onCurve]) => [onLine, Math.hypot(...onCurve!) > 0])).toEqual([
+      [[0, 0], true],
+      [[0, 0], true],
+    ])
+  })
+
   it('moves the vertices that a rectangle selects, and by arrow keys, each in one undo step', async () => {
     openMask()
     await drag([50, 50], [550, 150])

@@ -512,15 +512,18 @@ describe('a drawing', () => {
   })
 
   it('gives a layer the one of that name in another version, where it lies there', async () => {
-    const version = (scale: number, sun: string) =>
+    const version = (scale: number, sun: string, page = 96) =>
       svg(
-        `width="${96 * scale}" height="${64 * scale}" viewBox="0 0 96 64"`,
+        `width="${page * scale}" height="${64 * scale}" viewBox="0 0 ${page} 64"`,
         `<rect id="Ground" width="96" height="64" fill="#28c"/><circle id="Sun" fill="#fa0" ${sun}/>`,
       )
     const suns = [
       { scale: 1, sun: 'cx="30" cy="30" r="22"' },
       { scale: 2, sun: 'cx="62" cy="40" r="12"' },
       { scale: 1, sun: 'cx="30" cy="30" r="10"' },
+      // The page got wider, as by another letter.
+      { scale: 2, sun: 'cx="34" cy="30" r="10"', page: 132 },
+      { scale: 1, sun: 'cx="30" cy="34" r="12"', page: 110 },
     ]
     const expected = []
     for (const { sun } of suns) {
@@ -531,8 +534,8 @@ describe('a drawing', () => {
     await importSvg(version(1, suns[2]!.sun), 'layered')
     const { id } = store().project.assets.find(({ name }) => name === 'Sun')!
     store().moveItemsToFolder([id], null)
-    for (const [index, { scale, sun }] of suns.entries()) {
-      await reimport(id, [new File([version(scale, sun)], 'Poster 2.svg', { type: 'image/svg+xml' })])
+    for (const [index, { scale, sun, page }] of suns.entries()) {
+      await reimport(id, [new File([version(scale, sun, page)], 'Poster 2.svg', { type: 'image/svg+xml' })])
       sharedEngine(passBench().gl).evictMedia(id)
       expect(largestDifference(await draw(comp()), expected[index]!)).toBeLessThan(10)
     }

@@ -42,6 +42,13 @@ export function svgPixelSize(root: Element): SvgSize | null {
   return width && height ? { width, height } : null
 }
 
+/** Of the drawing's own units, in which its shapes are given. */
+export function svgPixelsPerUnit(root: Element): number {
+  const size = svgPixelSize(root)
+  const [, , width, height] = readViewBox(root) ?? []
+  return size && width && height ? Math.min(size.width / width, size.height / height) : 1
+}
+
 export function setSvgSize(root: Element, { width, height }: SvgSize): void {
   root.setAttribute('width', String(width))
   root.setAttribute('height', String(height))

@@ -1,9 +1,16 @@
 import type { Asset, Project } from '../../../document/records/document-types.ts'
 import { readAssetMedia } from '../../../media/asset-store/asset-media.ts'
 import { parseSvg, serializeSvg, SVG_MIME } from '../../../media/svg/svg-document.ts'
-import { splitLayeredSvg } from '../../../media/svg/svg-layers.ts'
+import { type LayeredSvg, splitLayeredSvg } from '../../../media/svg/svg-layers.ts'
 import { cutSvgPart } from '../../../media/svg/svg-parts.ts'
-import { isSvgFile, normalizeSvgFile, setSvgSize, svgPixelSize, type SvgSize } from '../../../media/svg/svg-size.ts'
+import {
+  isSvgFile,
+  normalizeSvgFile,
+  setSvgSize,
+  svgPixelSize,
+  svgPixelsPerUnit,
+  type SvgSize,
+} from '../../../media/svg/svg-size.ts'
 import { clampName } from '../../state/names.ts'
 import { documentOfPart, type PartVersion, refuseVersionWithoutLayer, sizeAround } from './document-parts.ts'
 
@@ -16,7 +23,7 @@ export async function drawingOfPart(asset: Asset, file: File, project: Project):
   const earlier = await readFrame(asset)
   const drawing = earlier && (await splitLayeredSvg(await ((await normalizeSvgFile(file)) ?? file).text(), file.name))
   if (!drawing) return null
-  const scale = drawing.width / earlier.drawingWidth
+  const scale = enlargement(earlier, drawing)
   const layers = drawing.layers.filter(({ name }) => clampName(name) === asset.name)
   const parts = await Promise.all(layers.map((layer) => cutSvgPart(drawing, layer)))
   const [part] = parts
@@ -43,7 +50,14 @@ export async function drawingOfPart(asset: Asset, file: File, project: Project):
 interface PartFrame {
   size: SvgSize
   middle: { x: number; y: number }
-  drawingWidth: number
+  drawing: SvgSize
+  drawingUnit: number
+}
+
+/** Of the whole drawing. One whose page alone got wider or taller, as by another letter, still has shapes of the same size. */
+function enlargement({ drawing: earlier, drawingUnit }: PartFrame, { width, height, shells }: LayeredSvg): number {
+  const growth = width / earlier.width
+  return Math.abs(earlier.height * growth - height) <= 1 ? growth : svgPixelsPerUnit(shells[0]!) / drawingUnit
 }
 
 /** Where the layer lies in the version that the project has. */
@@ -53,11 +67,12 @@ async function readFrame({ id }: Asset): Promise<PartFrame | null> {
   const [x, y, width, height] = (root?.getAttribute('viewBox') ?? '').split(' ').map(Number)
   if (!size || !width || !height) return null
   const whole = [...root.children].find(({ localName }) => localName === 'svg')
-  const drawingWidth = (whole && svgPixelSize(whole)?.width) ?? width
+  const drawing = (whole && svgPixelSize(whole)) ?? { width, height }
   const unit = width / size.width
   return {
     size,
     middle: { x: (x! + width / 2) / unit, y: (y! + height / 2) / unit },
-    drawingWidth: drawingWidth / unit,
+    drawing: { width: drawing.width / unit, height: drawing.height / unit },
+    drawingUnit: (whole ? svgPixelsPerUnit(whole) : 1) / unit,
   }
 }

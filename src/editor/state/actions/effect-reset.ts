@@ -41,6 +41,8 @@ function resetExtraParams(layer: Layer, effect: EffectInstance, time: number) {
       writePinPosition(layer, effect, id, { x: restX, y: restY }, time)
     }
   }
+  // Its grid is laid over what the layer shows now.
+  if (effect.effectId === 'mesh-warp') delete effect.params['meshData']
   for (const paramId of Object.keys(effect.params)) {
     if (effect.effectId === 'mesh-warp' && isMeshWarpParamId(paramId)) delete effect.params[paramId]
     if (TEXT_ANIMATOR_EFFECT_IDS.has(effect.effectId) && isVariableAxisParamId(paramId)) {

@@ -35,6 +35,7 @@ beforeEach(() => {
     definition('Type', { textOnly: true }),
     definition('Echo', { audioOnly: true }),
     definition('puppet'),
+    definition('mesh-warp'),
   ])
   openTestComp([
     testLayer('shape', 'a', { effects: [effect('glow', 'Glow')] }, { shapeSize: { x: 100, y: 100 } }),
@@ -90,7 +91,6 @@ it('pastes onto each layer what fits it, with points at the same place of the pi
 })
 
 it('bends the whole of each picture as that from which a mesh warp or puppet was copied or saved', () => {
-  registerEffectDefinitions([definition('mesh-warp')])
   const point = (x: number, y: number) => staticProperty({ x, y })
   const bent = (size: number) => ({
     'mesh-warp': {
@@ -143,16 +143,22 @@ it('applies presets to all layers that take them', () => {
   expect(editorStore.getState().selectedEffectIds).toHaveLength(3)
 })
 
-it('resets effects and sections; a puppet keeps its mesh, and its pins go back', () => {
+it('resets effects and sections; a puppet keeps its mesh, and its pins go back, while a mesh warp gets a new grid', () => {
   const meshData = staticProperty({ pins: [{ id: 'pin_1', restX: 3, restY: 4 }] })
   const puppet = effect('p', 'puppet', { meshData, pin_1: staticProperty({ x: 50, y: 50 }) })
-  openTestComp([testLayer('shape', 'a', { effects: [puppet, { ...effect('g', 'Glow'), locked: true }] })])
+  const warp = effect('w', 'mesh-warp', {
+    meshData: staticProperty({ x: 0, y: 0, w: 9, h: 9 }),
+    mv_0_0: staticProperty(0),
+  })
+  openTestComp([testLayer('shape', 'a', { effects: [puppet, { ...effect('g', 'Glow'), locked: true }, warp] })])
   actions.setPropertyValue('a', 'transform.rotation', 40)
-  actions.resetEffects('a', ['p', 'g', 'pinned:transform'])
+  actions.resetEffects('a', ['p', 'g', 'w', 'pinned:transform'])
   expect(layerNamed('a').effects).toMatchObject([
     { params: { amount: { value: 10 }, meshData, pin_1: { value: { x: 3, y: 4 } } } },
     { params: { amount: { value: 1 } } },
+    { effectId: 'mesh-warp' },
   ])
+  expect(Object.keys(layerNamed('a').effects[2]!.params)).toEqual(['amount', 'point'])
   expect(layerNamed('a').transform.rotation.value).toBe(0)
 })
 

@@ -123,6 +123,26 @@ it.each(['parent', '3d parent'])(
   },
 )
 
+it.each([
+  ['child', 'parent'],
+  ['3d', '3d parent'],
+])('lets what drifts and turns evenly go on as before: %s', (id, parentId) => {
+  actions.setPropertyValue(parentId, 'transform.scale', { x: 200, y: -200, ...(id === '3d' && { z: 200 }) })
+  for (const name of ['position', 'rotation', 'scale'] as const) {
+    const path = `transform.${name}`
+    actions.addModifier(id, path, 'time')
+    const multiplier = staticProperty(name === 'position' ? 30 : 5)
+    actions.updateModifier(id, path, layerNamed(id).transform[name].modifiers![0]!.id, { multiplier })
+  }
+  const places = () =>
+    [0, 1, 9].map((time) => rounded(layerWorldMatrix(activeComp(), layerNamed(id), time, null, true)))
+  const before = places()
+  for (const next of [parentId, null]) {
+    actions.setLayerParent(id, next)
+    expect(places()).toEqual(before)
+  }
+})
+
 it('refuses circles, and changes nothing for the same parent or under one without extent', () => {
   actions.setLayerParent('child', 'parent')
   const { project } = editorStore.getState()

@@ -102,6 +102,15 @@ function addKeyframes(times: Set<number>, layer: Layer | undefined, path: string
 }
 
 /**
+ * The times that something dragged as a whole snaps by: those of what was grabbed, and the outermost. By each cut of a
+ * copied rhythm it would catch on something near wherever it is, and never come to the playhead.
+ */
+export function guidingTimes(grabbed: readonly number[], all: readonly number[]): number[] {
+  const sorted = Float64Array.from(all).sort()
+  return [...grabbed, ...sorted.subarray(0, 1), ...sorted.subarray(-1)]
+}
+
+/**
  * The smallest step that brings one of the times onto one of the targets, if it is shorter than the threshold. Of equal
  * ones, the step of the earlier time in its list counts, then that of the earlier target.
  */

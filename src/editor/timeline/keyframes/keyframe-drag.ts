@@ -5,7 +5,7 @@ import { editorStore } from '../../state/editor-store.ts'
 import { groupByProperty, itemsByProperty } from '../../state/properties/keyframe-refs.ts'
 import { getPropertyAtPath } from '../../state/properties/property-access.ts'
 import { keyTimesOnFrames, roundToFrame } from '../../state/time-functions.ts'
-import { collectSnapTimes, nearestSnapDelta, SNAP_DISTANCE } from '../snap-times.ts'
+import { collectSnapTimes, guidingTimes, nearestSnapDelta, SNAP_DISTANCE } from '../snap-times.ts'
 import { isSameKeyframe, KeyframeSet } from '../../state/properties/keyframe-set.ts'
 import { frameReach } from '../../state/properties/keyframe-merge.ts'
 import { keyframeKey } from '../../state/selection-records.ts'
@@ -66,12 +66,16 @@ export function createKeyframeDrag(pressed: KeyframeRef, { scales, copies, membe
   let copyOf: ReadonlyMap<string, KeyframeRef> = new Map()
   let originals: readonly KeyframeRef[] | null = null
   let scale: Scale | null = null
+  /** By what they snap together. */
+  let guides: readonly number[] = []
   let last: readonly KeyframeMove[] = []
 
   function start() {
     const selected = store().selectedKeyframes
     starts = withTimes(members ?? selected)
     const pressedTime = starts.find((move) => isSameKeyframe(move, pressed))?.time
+    const times = starts.map(({ time }) => time)
+    guides = guidingTimes(pressedTime === undefined ? [] : [pressedTime], times)
     if (scales && pressedTime !== undefined) scale = scaleFrom(starts, pressedTime, fps)
     if (copies) {
       originals = selected
@@ -98,7 +102,8 @@ export function createKeyframeDrag(pressed: KeyframeRef, { scales, copies, membe
   }
 
   function shifted(delta: number, how: DragHow): KeyframeMove[] {
-    const step = delta + snapStep(how.isSnapping ? starts.map(({ time }) => time + delta) : [], how)
+    const moved = guides.map((time) => time + delta)
+    const step = delta + snapStep(moved, how)
     // Where nothing moves in time, keyframes between two frames stay there.
     if (step === 0) return starts
     return ofProperties.flatMap((members) => {

@@ -2,8 +2,8 @@ import type { Layer } from '../../../document/records/layer-types.ts'
 import { isCameraLayer } from '../../../document/records/three-d-switch.ts'
 import { getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
-import { roundToFrame } from '../../state/time-functions.ts'
-import { collectSnapTimes, nearestSnapDelta, SNAP_DISTANCE } from '../snap-times.ts'
+import { roundToFrame, snapToRulerStep } from '../../state/time-functions.ts'
+import { collectSnapTimes, guidingTimes, nearestSnapDelta, SNAP_DISTANCE } from '../snap-times.ts'
 import { activeLayers, isRowLocked, rowTargets } from './layer-facts.ts'
 
 export type BarDragMode = 'move' | 'trim-in' | 'trim-out'
@@ -36,22 +36,27 @@ export function beginBarDrag(mode: BarDragMode, layerId: string): BarDrag {
   return { mode, layers: dragged.toSorted((a, b) => Number(b.id === layerId) - Number(a.id === layerId)) }
 }
 
-function draggedTimes({ mode, layers }: BarDrag, delta: number): number[] {
-  const times = layers.flatMap(({ inPoint, outPoint, markerTimes }) => {
-    if (mode === 'move') return [inPoint, outPoint, ...markerTimes]
-    return mode === 'trim-in' ? inPoint : outPoint
-  })
-  return times.map((time) => time + delta)
+/** The ends that the layers snap by. */
+function guidingEnds({ mode, layers }: BarDrag): readonly number[] {
+  const [grabbed] = layers
+  if (mode === 'trim-in') return layers.map(({ inPoint }) => inPoint)
+  if (mode === 'trim-out' || !grabbed) return layers.map(({ outPoint }) => outPoint)
+  const ends = layers.flatMap(({ inPoint, outPoint }) => [inPoint, outPoint])
+  return guidingTimes([grabbed.inPoint, grabbed.outPoint], ends)
 }
 
 function snappedDelta(drag: BarDrag, delta: number, pxPerSec: number): number {
-  const times = draggedTimes(drag, delta)
-  const targets = collectSnapTimes({
-    excludeLayerIds: new Set(drag.layers.map(({ id }) => id)),
-    includePlayhead: true,
-    rulerTicksNear: { times, pxPerSec },
-  })
-  return delta + (nearestSnapDelta(times, targets, SNAP_DISTANCE / pxPerSec) ?? 0)
+  const comp = getActiveComp(editorStore.getState().project)
+  if (!comp) return delta
+  const ends = guidingEnds(drag).map((time) => time + delta)
+  const markers = drag.mode === 'move' ? drag.layers.flatMap(({ markerTimes }) => markerTimes) : []
+  const excludeLayerIds = new Set(drag.layers.map(({ id }) => id))
+  const reach = SNAP_DISTANCE / pxPerSec
+  const targets = collectSnapTimes({ excludeLayerIds, includePlayhead: true })
+  const step = nearestSnapDelta([...ends, ...markers.map((time) => time + delta)], targets, reach)
+  // Of a song's markers, one on each beat, some are always near to a tick.
+  const ticks = ends.map((time) => snapToRulerStep(time, pxPerSec, comp.duration, comp.fps))
+  return delta + (nearestSnapDelta(ends, ticks, Math.abs(step ?? reach)) ?? step ?? 0)
 }
 
 /**

@@ -55,6 +55,24 @@ it('snaps with Shift, by whichever end is nearest to something', async () => {
   expect(times(id)).toEqual([75, 90])
 })
 
+it('brings a copied rhythm and a song with a marker on each beat onto the playhead with Shift', async () => {
+  const beats = Array.from({ length: 8 }, (_, beat) => Math.round(beat * 14.0625) * FRAME)
+  const pieces = beats.map((time) => addShape(time, time + 7 * FRAME))
+  const song = addShape(0, 4)
+  store().updateLayer(song, (layer) => (layer.markers = beats.map((time, index) => ({ id: `${index}`, time }))))
+  store().setTime(113 * FRAME)
+  await mountRows({ height: 400 })
+  for (const [grabbed, selected] of [
+    [pieces[0]!, pieces],
+    [song, [song]],
+  ] as const) {
+    store().selectLayers(selected)
+    await drag(grabbed, 0.1, Math.round(113 * FRAME * 100) + 5, 'Shift')
+    expect(times(grabbed)[0]).toBe(113)
+    store().undo()
+  }
+})
+
 it('trims down to a frame, and film only as far as it reaches, without moving it in time', async () => {
   store().addAsset({ id: 'film', name: 'Film', type: 'video', duration: 4 })
   const film = store().addLayer('video', { assetId: 'film', assetDuration: 4 })

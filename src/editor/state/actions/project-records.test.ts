@@ -93,7 +93,8 @@ it('counts only layers that are cut by more than a rounding error, however often
 it('takes a film that ends with its layer for long enough, wherever the layer lies', () => {
   openTestComp([testLayer('video', 'video', { inPoint: 0.04, outPoint: 0.28 }, { assetId: 'clip' })])
   actions.addAsset(clip)
-  expect(actions.replaceAsset('clip', { duration: 0.24 })).toBe(true)
+  // Layers end with whole frames: the second film still has one for the layer's last, the third doesn't.
+  expect([0.24, 0.23, 0.19].map((duration) => actions.replaceAsset('clip', { duration }))).toEqual([true, true, false])
 })
 
 it('calls layers after the version of their medium that is shown, unless they have names of their own', () => {

@@ -126,10 +126,10 @@ export function clampProjectLayersToSources(project: Project): number {
 export function lengthWithMedia(project: Project, asset: Asset, duration: number | undefined): number | undefined {
   if (duration === undefined || duration >= (asset.duration ?? 0)) return duration
   const assets = project.assets.map((other) => (other.id === asset.id ? { ...other, duration } : other))
-  const shown = project.compositions.flatMap(({ layers }) =>
+  const shown = project.compositions.flatMap(({ layers, fps }) =>
     layers.map((layer) => {
       const range = layerAssetId(layer) === asset.id ? layerSourceRange(layer, { ...project, assets }) : null
-      if (!range || hasReached(range.end, layer.outPoint)) return 0
+      if (!range || hasReached(Math.max(range.end, lastOutPoint(layer, range, 1 / fps)), layer.outPoint)) return 0
       // Otherwise a sound that was cut would count as heard to its end when the right one comes, and get longer.
       return layer.type === 'audio' ? asset.duration! : layer.outPoint - range.start
     }),

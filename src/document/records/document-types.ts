@@ -73,7 +73,7 @@ export interface Asset {
   colorSpace?: string
   vector?: boolean
   /** Of a layer of a file with layers: where its middle lies in that, and the file's size, in the asset's pixels. */
-  placeInDocument?: { x: number; y: number; width: number; height: number }
+  placeInDocument?: { x: number; y: number; width: number; height: number } | null
 }
 
 export interface Folder {

@@ -13,6 +13,7 @@ import { addDroppedFilesAt } from '../commands/drops/dropped-layers.ts'
 import { PsdImportQueue } from '../commands/imports/import-psd.ts'
 import { SvgQuestions } from '../commands/imports/import-svg.ts'
 import { ErrorDialogStore } from '../services/feedback/error-dialog-store.ts'
+import { changeDocumentWithoutUndo } from '../state/document-commit.ts'
 import { getActiveComp } from '../state/document-lookups.ts'
 import { editorStore } from '../state/editor-store.ts'
 import { importFiles, reimport } from './project-import.ts'
@@ -368,6 +369,16 @@ describe('a Photoshop document', () => {
     await importPsd(version('Heart', BOX), 'full')
     store().moveItemsToFolder([comp().id], null)
     const { id } = store().project.assets.find(({ name }) => name === 'Heart')!
+    // As in projects from before places were noted: known again once a version has the layer where it is shown.
+    changeDocumentWithoutUndo(
+      ({ project: { assets } }) => delete assets.find((asset) => asset.id === id)!.placeInDocument,
+    )
+    for (const [index, shownAs] of [1, 0, 1].entries()) {
+      await reimport(id, [version('Heart', boxes[shownAs]!)])
+      sharedEngine(passBench().gl).evictMedia(id)
+      const looks = index === 0 ? 0 : shownAs
+      expect(largestDifference(await draw(comp()), expected[looks]!)).toBeLessThan(0.01)
+    }
     for (const [step, scale] of [1, 1, 1, 1, 1, 2, 2, 2, 2, 1].entries()) {
       const index = step % boxes.length
       await reimport(id, [version('Heart', boxes[index]!, scale)])

@@ -22,7 +22,7 @@ export function documentOfPart(asset: Asset, project: Project): Composition | nu
   const showing = documents.filter((document) => users.some((user) => compContainsComp(project, user.id, document.id)))
   const isBeside = (document: Composition) => Boolean(folderId) && document.folderId === folderId
   // Pictures that were imported on their own may be shown there, too.
-  const elsewhere = place || !importKey ? showing[0] : null
+  const elsewhere = place !== undefined || !importKey ? showing[0] : null
   return showing.find(isBeside) ?? elsewhere ?? documents.find(isBeside) ?? null
 }
 
@@ -56,8 +56,11 @@ export function refuseVersionWithoutLayer(
 /** What a new version of a document holds for one of its layers. */
 export interface PartVersion {
   file: File
-  place: Asset['placeInDocument']
+  /** Null when the layer isn't shown where the document has it. */
+  place: Place | null
 }
+
+export type Place = NonNullable<Asset['placeInDocument']>
 
 interface Box {
   left: number
@@ -66,10 +69,7 @@ interface Box {
   height: number
 }
 
-export function placeInDocument(
-  { left, top, width, height }: Box,
-  document: { width: number; height: number },
-): NonNullable<Asset['placeInDocument']> {
+export function placeInDocument({ left, top, width, height }: Box, document: { width: number; height: number }): Place {
   return { x: left + width / 2, y: top + height / 2, width: document.width, height: document.height }
 }
 

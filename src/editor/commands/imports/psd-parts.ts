@@ -1,11 +1,13 @@
-import type { Asset, Project } from '../../../document/records/document-types.ts'
+import type { Asset, Composition, Project } from '../../../document/records/document-types.ts'
 import { isPsdFile, runPsdWorker } from '../../../media/psd/psd-file.ts'
 import { withCanvas } from '../../../media/psd/psd-pixels.ts'
 import type { PsdBitmap, PsdLayerRecord } from '../../../media/psd/psd-types.ts'
+import { layerAssetId } from '../../state/layers/source-range.ts'
 import { clampName } from '../../state/names.ts'
 import {
   documentOfPart,
   type PartVersion,
+  type Place,
   placeInDocument,
   refuseVersionWithoutLayer,
   sizeAround,
@@ -40,7 +42,24 @@ export async function pictureOfPart(asset: Asset, file: File, project: Project):
     scale: 1,
   }
   const blob = await cutOut(bitmap, frame, scale)
-  return { file: new File([blob], `${asset.name}.png`, { type: 'image/png' }), place: placeInDocument(frame, of) }
+  const place = placeInDocument(frame, of)
+  const isKnown = Boolean(asset.placeInDocument) || isShownAt(place, asset, document, project)
+  return { file: new File([blob], `${asset.name}.png`, { type: 'image/png' }), place: isKnown ? place : null }
+}
+
+/**
+ * Whether a layer lies where the document has the picture. Projects from before places were noted don't tell where the
+ * earlier version had it: if it was moved since, the next version must not be placed by this one.
+ */
+function isShownAt({ x, y, width }: Place, { id }: Asset, document: Composition, { compositions }: Project): boolean {
+  const scale = document.width / width
+  return compositions.some(({ layers }) =>
+    layers.some((layer) => {
+      const { value, keyframes } = layer.transform.position
+      const isThere = Math.abs(value.x - x * scale) <= 1 && Math.abs(value.y - y * scale) <= 1
+      return isThere && keyframes.length === 0 && !layer.parentId && layerAssetId(layer) === id
+    }),
+  )
 }
 
 function picturesOf(records: readonly PsdLayerRecord[]): { name: string; bitmap: PsdBitmap }[] {

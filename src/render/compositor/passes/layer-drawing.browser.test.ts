@@ -76,6 +76,20 @@ describe('a shape', () => {
     )
     expect(pixelAt(fine, 3, 10)[3]).toBeCloseTo(0.1, 1)
   })
+
+  it.each([0.6, 1, 2])('gives as much light wherever it lies between pixels, also as a dot of %s pixels', (size) => {
+    for (const [x, y] of [
+      [3.5, 3.5],
+      [3, 3],
+      [3.25, 3.6],
+      [3.9, 3],
+    ] as const) {
+      const dot = shape(7, 7, { 0: centeredAt(x, y, size / 4), 8: [4, 4] }, 'ellipse')
+      const light = Array.from({ length: 7 }, (_unused, row) => alphas(dot, row)).flat()
+      const sum = light.reduce((total, alpha) => total + alpha, 0)
+      expect(sum / ((Math.PI / 4) * size ** 2)).toBeCloseTo(1, 1)
+    }
+  })
 })
 
 describe('a picture on a layer', () => {

@@ -48,23 +48,52 @@ const DISTANCE_GLSL = {
 `,
 }
 
-const mainGlsl = (
-  color: string,
-) => `float insideOf(float d, float gradient) { return clamp(0.5 - d / gradient, 0.0, 1.0); }
-void main() {
-  float d = distanceToShape(toLocal(gl_FragCoord.xy), U_SIZE.xy * 0.5);
-  // The distance in screen pixels across the edge, however unevenly the layer is scaled.
-  float gradient = max(length(vec2(dFdx(d), dFdy(d))), 1e-6);
-  float fill = U_COLOR1.a * insideOf(d, gradient);
+// within: how much of the pixel lies inside the outline, grown by `reach`.
+const WIDE_GLSL = `float d;
+// The distance in screen pixels across the edge, however unevenly the layer is scaled.
+float gradient;
+void measure() {
+  d = distanceToShape(toLocal(gl_FragCoord.xy), U_SIZE.xy * 0.5);
+  gradient = max(length(vec2(dFdx(d), dFdy(d))), 1e-6);
+}
+float within(float reach) { return clamp(0.5 - (d - reach) / gradient, 0.0, 1.0); }
+`
+// Where all edges are near, one distance tells too little: small stars would flicker as they move.
+const NARROW_GLSL = `const int PARTS = 8;
+void measure() {}
+float within(float reach) {
+  float part = sqrt(abs(U_M0.x * U_M0.w - U_M0.y * U_M0.z)) / float(PARTS);
+  float sum = 0.0;
+  for (int i = 0; i < PARTS * PARTS; i++) {
+    vec2 aside = (vec2(i % PARTS, i / PARTS) + 0.5) / float(PARTS) - 0.5;
+    float d = distanceToShape(toLocal(gl_FragCoord.xy + aside), U_SIZE.xy * 0.5);
+    sum += clamp(0.5 - (d - reach) / part, 0.0, 1.0);
+  }
+  return sum / float(PARTS * PARTS);
+}
+`
+const mainGlsl = (color: string) => `void main() {
+  measure();
+  float fill = U_COLOR1.a * within(0.0);
   ${color}
 }
 `
 const FILLED_GLSL = mainGlsl('outColor = shown(U_COLOR1.rgb, fill);')
 const STROKED_GLSL = mainGlsl(`float reach = 0.5 * U_PARAMS0.y;
   // Also of a line that is finer than a pixel.
-  float stroke = U_COLOR2.a * (insideOf(d - reach, gradient) - insideOf(d + reach, gradient));
+  float stroke = U_COLOR2.a * (within(reach) - within(-reach));
   float a = stroke + fill * (1.0 - stroke);
   outColor = shown((U_COLOR2.rgb * stroke + U_COLOR1.rgb * fill * (1.0 - stroke)) / a, a);`)
+
+/** In screen pixels. */
+const NARROW = 4
+
+/** By the narrower side of the shape without its stroke. */
+function isNarrow(uniforms: PassUniforms): boolean {
+  const [a, b, c, d] = uniforms as unknown as [number, number, number, number]
+  const [width, height] = [Math.abs(uniforms[8]!), Math.abs(uniforms[9]!)]
+  return Math.min(width * Math.hypot(b, d), height * Math.hypot(a, c)) < NARROW * Math.abs(a * d - b * c)
+}
 
 // Distances are of no use at sharp corners.
 const SHARP_RECTANGLE_FRAG = `${PASS_HEAD_GLSL}${SHOWN_GLSL}${TO_LOCAL_GLSL}${COVERAGE_GLSL}
@@ -83,8 +112,11 @@ export function shapeDrawing(
   opaque: Rect | null = null,
 ): Drawing {
   const hasStroke = uniforms[21]! > 0.01 && uniforms[19]! > 0.001
-  const source = HEAD_GLSL + DISTANCE_GLSL[kind] + (hasStroke ? STROKED_GLSL : FILLED_GLSL)
-  const drawing = { key: `shape:${kind}${hasStroke ? ':stroked' : ''}`, source, uniforms, inputs: [], region, opaque }
+  const narrow = isNarrow(uniforms)
+  const within = narrow ? NARROW_GLSL : WIDE_GLSL
+  const source = HEAD_GLSL + DISTANCE_GLSL[kind] + within + (hasStroke ? STROKED_GLSL : FILLED_GLSL)
+  const key = `shape:${kind}${hasStroke ? ':stroked' : ''}${narrow ? ':narrow' : ''}`
+  const drawing = { key, source, uniforms, inputs: [], region, opaque }
   if (isSolid(drawing)) {
     const [red, green, blue] = uniforms.subarray(12, 15) as unknown as [number, number, number]
     return { ...drawing, key: 'shape:fill', source: FILL_FRAG, color: [red, green, blue] }

@@ -15,7 +15,7 @@ import {
 import { GraphEditorStore } from '../state/graph/graph-editor-store.ts'
 
 /** How near a dragged time comes to a target before it snaps, in pixels. */
-export const SNAP_DISTANCE = 64
+const SNAP_DISTANCE = 64
 
 interface SnapTimeOptions {
   /** The marker being dragged. */
@@ -24,8 +24,6 @@ interface SnapTimeOptions {
   excludeLayerIds?: ReadonlySet<string>
   excludeKeyframes?: KeyframeSet
   includePlayhead?: boolean
-  /** The tick of the ruler next to each of these times is a target. */
-  rulerTicksNear?: { times: readonly number[]; pxPerSec: number }
 }
 
 /**
@@ -43,8 +41,6 @@ export function collectSnapTimes(options: SnapTimeOptions = {}): number[] {
   if (workArea) times.add(Math.max(0, workArea.start)).add(Math.min(workArea.end, comp.duration))
   if (options.includePlayhead) times.add(currentTime)
   addRowsInView(times, tracks, comp, options)
-  const { times: near, pxPerSec } = options.rulerTicksNear ?? { times: [], pxPerSec: 1 }
-  for (const time of near) times.add(snapToRulerStep(time, pxPerSec, comp.duration, comp.fps))
   return [...times]
 }
 
@@ -102,12 +98,31 @@ function addKeyframes(times: Set<number>, layer: Layer | undefined, path: string
 }
 
 /**
- * The times that something dragged as a whole snaps by: those of what was grabbed, and the outermost. By each cut of a
- * copied rhythm it would catch on something near wherever it is, and never come to the playhead.
+ * The step that brings a drag onto something near. Only what was grabbed is drawn to the ruler: a clip that ends a frame
+ * beside a tick would begin a frame beside the playhead.
  */
-export function guidingTimes(grabbed: readonly number[], all: readonly number[]): number[] {
-  const sorted = Float64Array.from(all).sort()
-  return [...grabbed, ...sorted.subarray(0, 1), ...sorted.subarray(-1)]
+export function snapStep(
+  grabbed: readonly number[],
+  others: readonly number[],
+  pxPerSec: number,
+  options?: SnapTimeOptions,
+): number {
+  const comp = getActiveComp(editorStore.getState().project)
+  const targets = collectSnapTimes(options)
+  if (!comp || targets.length === 0) return 0
+  const reach = SNAP_DISTANCE / pxPerSec
+  const step = nearestSnapDelta([...grabbed, ...others], targets, reach)
+  const ticks = grabbed.map((time) => snapToRulerStep(time, pxPerSec, comp.duration, comp.fps))
+  return nearestSnapDelta(grabbed, ticks, Math.abs(step ?? reach)) ?? step ?? 0
+}
+
+/**
+ * The outermost of many times that are dragged together. By each cut of a copied rhythm they would catch on something
+ * wherever they are, and never come to the playhead.
+ */
+export function outerTimes(times: readonly number[]): number[] {
+  const sorted = Float64Array.from(times).sort()
+  return [...sorted.subarray(0, 1), ...sorted.subarray(-1)]
 }
 
 /**

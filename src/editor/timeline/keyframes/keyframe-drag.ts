@@ -5,7 +5,7 @@ import { editorStore } from '../../state/editor-store.ts'
 import { groupByProperty, itemsByProperty } from '../../state/properties/keyframe-refs.ts'
 import { getPropertyAtPath } from '../../state/properties/property-access.ts'
 import { keyTimesOnFrames, roundToFrame } from '../../state/time-functions.ts'
-import { collectSnapTimes, guidingTimes, nearestSnapDelta, SNAP_DISTANCE } from '../snap-times.ts'
+import { outerTimes, snapStep } from '../snap-times.ts'
 import { isSameKeyframe, KeyframeSet } from '../../state/properties/keyframe-set.ts'
 import { frameReach } from '../../state/properties/keyframe-merge.ts'
 import { keyframeKey } from '../../state/selection-records.ts'
@@ -66,16 +66,16 @@ export function createKeyframeDrag(pressed: KeyframeRef, { scales, copies, membe
   let copyOf: ReadonlyMap<string, KeyframeRef> = new Map()
   let originals: readonly KeyframeRef[] | null = null
   let scale: Scale | null = null
-  /** By what they snap together. */
-  let guides: readonly number[] = []
+  let grabbedTimes: readonly number[] = []
+  let outer: readonly number[] = []
   let last: readonly KeyframeMove[] = []
 
   function start() {
     const selected = store().selectedKeyframes
     starts = withTimes(members ?? selected)
     const pressedTime = starts.find((move) => isSameKeyframe(move, pressed))?.time
-    const times = starts.map(({ time }) => time)
-    guides = guidingTimes(pressedTime === undefined ? [] : [pressedTime], times)
+    outer = outerTimes(starts.map(({ time }) => time))
+    grabbedTimes = pressedTime === undefined ? [] : [pressedTime]
     if (scales && pressedTime !== undefined) scale = scaleFrom(starts, pressedTime, fps)
     if (copies) {
       originals = selected
@@ -90,20 +90,13 @@ export function createKeyframeDrag(pressed: KeyframeRef, { scales, copies, membe
     last = starts
   }
 
-  /** The step that brings one of the times onto something near. */
-  function snapStep(times: readonly number[], { isSnapping, pxPerSec }: DragHow): number {
-    if (!isSnapping) return 0
-    const targets = collectSnapTimes({
-      excludeKeyframes: moving,
-      includePlayhead: true,
-      rulerTicksNear: { times, pxPerSec },
-    })
-    return nearestSnapDelta(times, targets, SNAP_DISTANCE / pxPerSec) ?? 0
+  function stepBySnapping(grabbed: readonly number[], others: readonly number[], { isSnapping, pxPerSec }: DragHow) {
+    return isSnapping ? snapStep(grabbed, others, pxPerSec, { excludeKeyframes: moving, includePlayhead: true }) : 0
   }
 
   function shifted(delta: number, how: DragHow): KeyframeMove[] {
-    const moved = guides.map((time) => time + delta)
-    const step = delta + snapStep(moved, how)
+    const moved = (times: readonly number[]) => times.map((time) => time + delta)
+    const step = delta + stepBySnapping(moved(grabbedTimes), moved(outer), how)
     // Where nothing moves in time, keyframes between two frames stay there.
     if (step === 0) return starts
     return ofProperties.flatMap((members) => {
@@ -115,7 +108,7 @@ export function createKeyframeDrag(pressed: KeyframeRef, { scales, copies, membe
 
   function scaled({ pressed: from, pivot }: Scale, delta: number, how: DragHow): KeyframeMove[] {
     const wanted = roundToFrame(from + delta, fps)
-    const end = roundToFrame(wanted + snapStep([wanted], how), fps)
+    const end = roundToFrame(wanted + stepBySnapping([wanted], [], how), fps)
     const factor = Math.max(0, (end - pivot) / (from - pivot))
     return starts.map((move) => ({ ...move, time: roundToFrame(pivot + (move.time - pivot) * factor, fps) }))
   }

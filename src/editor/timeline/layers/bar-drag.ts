@@ -2,8 +2,8 @@ import type { Layer } from '../../../document/records/layer-types.ts'
 import { isCameraLayer } from '../../../document/records/three-d-switch.ts'
 import { getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
-import { roundToFrame, snapToRulerStep } from '../../state/time-functions.ts'
-import { collectSnapTimes, guidingTimes, nearestSnapDelta, SNAP_DISTANCE } from '../snap-times.ts'
+import { roundToFrame } from '../../state/time-functions.ts'
+import { outerTimes, snapStep } from '../snap-times.ts'
 import { activeLayers, isRowLocked, rowTargets } from './layer-facts.ts'
 
 export type BarDragMode = 'move' | 'trim-in' | 'trim-out'
@@ -36,27 +36,22 @@ export function beginBarDrag(mode: BarDragMode, layerId: string): BarDrag {
   return { mode, layers: dragged.toSorted((a, b) => Number(b.id === layerId) - Number(a.id === layerId)) }
 }
 
-/** The ends that the layers snap by. */
-function guidingEnds({ mode, layers }: BarDrag): readonly number[] {
-  const [grabbed] = layers
-  if (mode === 'trim-in') return layers.map(({ inPoint }) => inPoint)
-  if (mode === 'trim-out' || !grabbed) return layers.map(({ outPoint }) => outPoint)
+function snappedDelta({ mode, layers }: BarDrag, delta: number, pxPerSec: number): number {
+  const moved = (times: readonly number[]) => times.map((time) => time + delta)
+  const options = { excludeLayerIds: new Set(layers.map(({ id }) => id)), includePlayhead: true }
+  if (mode !== 'move') {
+    const edges = layers.map(({ inPoint, outPoint }) => (mode === 'trim-in' ? inPoint : outPoint))
+    return delta + snapStep(moved(edges), [], pxPerSec, options)
+  }
+  const grabbed = layers.slice(0, 1)
   const ends = layers.flatMap(({ inPoint, outPoint }) => [inPoint, outPoint])
-  return guidingTimes([grabbed.inPoint, grabbed.outPoint], ends)
-}
-
-function snappedDelta(drag: BarDrag, delta: number, pxPerSec: number): number {
-  const comp = getActiveComp(editorStore.getState().project)
-  if (!comp) return delta
-  const ends = guidingEnds(drag).map((time) => time + delta)
-  const markers = drag.mode === 'move' ? drag.layers.flatMap(({ markerTimes }) => markerTimes) : []
-  const excludeLayerIds = new Set(drag.layers.map(({ id }) => id))
-  const reach = SNAP_DISTANCE / pxPerSec
-  const targets = collectSnapTimes({ excludeLayerIds, includePlayhead: true })
-  const step = nearestSnapDelta([...ends, ...markers.map((time) => time + delta)], targets, reach)
-  // Of a song's markers, one on each beat, some are always near to a tick.
-  const ticks = ends.map((time) => snapToRulerStep(time, pxPerSec, comp.duration, comp.fps))
-  return delta + (nearestSnapDelta(ends, ticks, Math.abs(step ?? reach)) ?? step ?? 0)
+  const others = [
+    ...grabbed.map(({ outPoint }) => outPoint),
+    ...outerTimes(ends),
+    ...layers.flatMap(({ markerTimes }) => markerTimes),
+  ]
+  const starts = grabbed.map(({ inPoint }) => inPoint)
+  return delta + snapStep(moved(starts), moved(others), pxPerSec, options)
 }
 
 /**

@@ -67,9 +67,11 @@ it('brings a copied rhythm and a song with a marker on each beat onto the playhe
     [song, [song]],
   ] as const) {
     store().selectLayers(selected)
-    await drag(grabbed, 0.1, Math.round(113 * FRAME * 100) + 5, 'Shift')
-    expect(times(grabbed)[0]).toBe(113)
-    store().undo()
+    for (const beside of [-6, 6]) {
+      await drag(grabbed, 0.1, Math.round(113 * FRAME * 100) + beside, 'Shift')
+      expect(times(grabbed)[0]).toBe(113)
+      store().undo()
+    }
   }
 })
 

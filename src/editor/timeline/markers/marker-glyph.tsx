@@ -11,7 +11,7 @@ import type { MarkerTarget } from '../../state/editor-store-types.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { DEFAULT_MARKER_COLOR, normalizeLabelColor } from '../../state/label-colors.ts'
 import { formatTimecode } from '../../state/time-functions.ts'
-import { collectSnapTimes, nearestSnapDelta, SNAP_DISTANCE } from '../snap-times.ts'
+import { snapStep } from '../snap-times.ts'
 import { useTimeDrag, type TimeDragHandle } from '../time-drag.ts'
 import { useTimeKeys } from '../time-keys.ts'
 import { type MarkerDragInput, resolveMarkerDrag, splitMarker, type MarkerDragMode } from './marker-drag.ts'
@@ -207,12 +207,8 @@ function pressMarker(event: PointerEvent, mode: MarkerDragMode, props: MarkerGly
 }
 
 function snapOffset(times: readonly number[], pxPerSec: number, target: MarkerTarget, id: string): number {
-  const targets = collectSnapTimes({
-    excludeMarker: { ownerId: markerOwnerId(target), id },
-    includePlayhead: true,
-    rulerTicksNear: { times, pxPerSec },
-  })
-  return nearestSnapDelta(times, targets, SNAP_DISTANCE / pxPerSec) ?? 0
+  const excludeMarker = { ownerId: markerOwnerId(target), id }
+  return snapStep(times.slice(0, 1), times.slice(1), pxPerSec, { excludeMarker, includePlayhead: true })
 }
 
 function markerMenu(props: MarkerGlyphProps, element: Element): ContextMenuItem[] {

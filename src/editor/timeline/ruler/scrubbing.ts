@@ -5,7 +5,7 @@ import { askForTyped } from '../../kit/typed-values.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { clampToCompDuration, roundToFrame } from '../../state/time-functions.ts'
 import { timelineTracks } from '../element-markers.ts'
-import { collectSnapTimes, nearestSnapDelta, SNAP_DISTANCE } from '../snap-times.ts'
+import { snapStep } from '../snap-times.ts'
 import { capturePointer } from '../../kit/capture-pointer.ts'
 import type { TimelineView } from '../timeline-view.ts'
 
@@ -15,12 +15,6 @@ function timeFromClientX(clientX: number, view: TimelineView, tracks: HTMLElemen
   const { left } = tracks.getBoundingClientRect()
   const time = clientXToTime(clientX, left, labelWidth, tracks.scrollLeft, pxPerSec, trackPad)
   return roundToFrame(clampToCompDuration({ duration }, time), fps)
-}
-
-/** Onto a layer's end, a keyframe, a marker or a tick nearby. */
-function shiftSnapTime(time: number, pxPerSec: number): number {
-  const targets = collectSnapTimes({ rulerTicksNear: { times: [time], pxPerSec } })
-  return time + (nearestSnapDelta([time], targets, SNAP_DISTANCE / pxPerSec) ?? 0)
 }
 
 interface Scrub {
@@ -48,7 +42,7 @@ export function useScrubbing(view: TimelineView) {
     if (!scrub.current || !tracks) return
     const time = timeFromClientX(scrub.current.clientX, view, tracks)
     const { pxPerSec } = view.store.get()
-    editorStore.getState().setTime(scrub.current.isSnapping ? shiftSnapTime(time, pxPerSec) : time)
+    editorStore.getState().setTime(time + (scrub.current.isSnapping ? snapStep([time], [], pxPerSec) : 0))
   }
 
   function follow(event: PointerEvent) {

@@ -149,7 +149,8 @@ export function fitSmoothPath(points: readonly Vec2[], curves: ReferenceCurves, 
   const first = runs.from(0, count)
   const cubics: Cubic[] = []
   if (first?.edges === count) {
-    cubics.push(...curvesAlong({ ...first.from, position: 0 }, Math.round(first.way)))
+    const { from, way } = first
+    cubics.push(...curvesAlong({ ...from, position: 0 }, Math.sign(way) * from.reference.cubics.length))
   } else {
     // The first run ends where a vertex must be anyway: a start there cuts no curve in two.
     const start = first?.edges ?? 0

@@ -28,12 +28,15 @@ const turned = ({ closed, vertices }: PathValue): PathValue => ({
 })
 const sized = (kind: 'ellipse' | 'rectangle', x: number, side: number) =>
   primitiveShapePath(kind, { x, y: 0 }, { x: side, y: side })
+const [topLeft, topRight, bottomRight, bottomLeft] = sized('rectangle', 0, 200).vertices as PathVertex[]
+const doubled = { closed: true, vertices: [bottomRight!, bottomRight!, bottomLeft!, topLeft!, topRight!] }
 
 it.each<[string, BooleanOperation, PathValue[], number[]]>([
   ['a circle out of a circle', 'subtract', [sized('ellipse', 3.3, 51), sized('ellipse', 0, 200)], [4, 4]],
   ['a circle out of a square', 'subtract', [sized('ellipse', 3.3, 51), sized('rectangle', 0, 200)], [0, 4]],
   ['a bite out of a circle', 'subtract', [circle(60, 0), circle(0, 0)], [6]],
   ['circles drawn against the clock', 'union', [turned(circle(60, 0)), turned(circle(0, 0))], [8]],
+  ['a square that begins with a doubled corner', 'subtract', [sized('rectangle', 200, 200), doubled], [0]],
   ['circles drawn either way', 'exclude', [turned(circle(60, 0)), circle(0, 0)], [6, 6]],
 ])('keeps the curves of %s', (_, operation, paths, smooth) => {
   const contours = combinePaths(operation, paths).flatMap(listContours)

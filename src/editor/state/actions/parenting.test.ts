@@ -143,6 +143,17 @@ it.each([
   }
 })
 
+it('leaves what grows evenly linked under a turned parent of another size', () => {
+  actions.addModifier('child', 'transform.scale', 'time')
+  actions.updateModifier('child', 'transform.scale', layerNamed('child').transform.scale.modifiers![0]!.id, {
+    multiplier: staticProperty(5),
+  })
+  actions.setPropertyValue('parent', 'transform.rotation', 30)
+  actions.setLayerParent('child', 'parent')
+  const [modifier] = layerNamed('child').transform.scale.modifiers!
+  expect(modifier).toMatchObject({ axis: 'linked', multiplier: { value: expect.closeTo(10) } })
+})
+
 it('refuses circles, and changes nothing for the same parent or under one without extent', () => {
   actions.setLayerParent('child', 'parent')
   const { project } = editorStore.getState()

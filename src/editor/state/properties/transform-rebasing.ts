@@ -19,7 +19,7 @@ import {
   transformVector3,
 } from '../../../document/geometry/matrix-math.ts'
 import { nearestEquivalentAngle } from '../../../document/geometry/orientation.ts'
-import { isVector, scaleVector } from '../../../document/geometry/vectors.ts'
+import { isVector, scaleVector, vectorToArray } from '../../../document/geometry/vectors.ts'
 import { staticProperty } from '../../../document/layers/layer-factory.ts'
 import type { Affine2D, Mat4 } from '../../../document/records/geometry-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
@@ -68,8 +68,9 @@ function changeDrift<T extends number | Vector>(property: AnimatedProperty<T>, c
     if (isSameValue(changed, rate)) continue
     modifier.multiplier = staticProperty(isVector(changed) ? changed.x : changed)
     if (!isVector(changed)) continue
-    modifier.axis = 'unlinked'
     delete modifier.axes
+    const isEven = vectorToArray(changed).every((each) => Math.abs(each - changed.x) <= 1e-9 * Math.abs(changed.x))
+    if (modifier.axis !== 'linked' || !isEven) modifier.axis = 'unlinked'
     modifier.multiplierY = staticProperty(changed.y)
     if ('z' in changed) modifier.multiplierZ = staticProperty(changed.z)
   }

@@ -39,6 +39,14 @@ export function frameCountOf({ duration, fps }: { duration: number; fps: number 
   return Math.max(1, Math.round(duration * fps))
 }
 
+/**
+ * The end of a composition's frame with which pictures end that reach up to a time. Half a frame counts as a whole one,
+ * also where rounding took a hair of it: a film at twice the rate would lose a frame when it is moved.
+ */
+export function nearestFrameEnd(time: number, fps: number): number {
+  return Math.round(time * fps + 1e-6) / fps
+}
+
 /** The start of a composition's last frame, beyond which the playhead never goes. */
 export function lastFrameTime(duration: number, fps: number): number {
   return (frameCountOf({ duration, fps }) - 1) / fps

@@ -1,6 +1,6 @@
 import { generateId } from '../../base/ids.ts'
 import { themeTokenRgb } from '../color/theme-tokens.ts'
-import { frameCountOf } from '../evaluation/frame-index.ts'
+import { nearestFrameEnd } from '../evaluation/frame-index.ts'
 import { defaultCameraZoom } from '../geometry/camera-projection.ts'
 import type { Asset, Composition, Project } from '../records/document-types.ts'
 import type {
@@ -299,7 +299,7 @@ function defaultLayerName(type: LayerType, options: NewLayerOptions): string {
  * a title that begins where it seems to end.
  */
 function mediumLength(type: LayerType, duration: number | undefined, { fps }: Composition): number | undefined {
-  return duration && type === 'video' ? frameCountOf({ duration, fps }) / fps : duration
+  return duration && type === 'video' ? Math.max(1 / fps, nearestFrameEnd(duration, fps)) : duration
 }
 
 /** A new layer in the middle of the composition, as long as the composition or its medium. */

@@ -182,6 +182,16 @@ it.each([
   expect(layerNamed('film').outPoint).toBeCloseTo(end, 9)
 })
 
+it('keeps the length of films that end in the middle of a frame, wherever they are moved', () => {
+  actions.addAsset({ ...clip, id: 'film', duration: 0.14 })
+  const id = actions.addLayer('video', { assetId: 'film', name: 'film', assetDuration: 0.14 })
+  for (let frame = 1; frame < 40; frame++) {
+    actions.moveLayersInTime([{ id, targetIn: frame / 25 }])
+    actions.clampLayersToSources()
+    expect(layerNamed('film').outPoint).toBeCloseTo((frame + 4) / 25, 9)
+  }
+})
+
 it('begins films with a whole frame, also when they were cut between two', () => {
   actions.addAsset({ ...clip, id: 'film', duration: 8 })
   const id = actions.addLayer('video', { assetId: 'film', name: 'film', assetDuration: 2 })

@@ -95,6 +95,7 @@ it('takes a film that ends with its layer for long enough, wherever the layer li
   actions.addAsset(clip)
   // Layers end with whole frames: the second film still has one for the layer's last, the third doesn't.
   expect([0.24, 0.23, 0.19].map((duration) => actions.replaceAsset('clip', { duration }))).toEqual([true, true, false])
+  expect(state().project.assets[0]!.duration).toBe(0.23)
 })
 
 it('calls layers after the version of their medium that is shown, unless they have names of their own', () => {

@@ -1,3 +1,4 @@
+import { nearestFrameEnd } from '../../../document/evaluation/frame-index.ts'
 import { timeRemapPropertyOf } from '../../../document/evaluation/time-remap.ts'
 import type { Asset, Project } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
@@ -71,7 +72,12 @@ export function layerSourceRange(layer: Layer, project: Project): SourceRange | 
  * more would flash for a frame behind what follows.
  */
 export function lastOutPoint({ type }: Layer, { end }: SourceRange, frameDuration: number): number {
-  return type === 'audio' ? end : roundToFrame(end, 1 / frameDuration)
+  return type === 'audio' ? end : nearestFrameEnd(end, 1 / frameDuration)
+}
+
+/** Up to where a layer may last that its source limits: at least a frame, and as long as `lastOutPoint` lets it. */
+export function latestOutPoint(layer: Layer, range: SourceRange, frameDuration: number): number {
+  return Math.max(range.end, lastOutPoint(layer, range, frameDuration), layer.inPoint + frameDuration)
 }
 
 /** The same for its start: a layer that began within a frame would end within one, too, once it is moved to a frame. */
@@ -103,7 +109,7 @@ export function clampLayerToSource(layer: Layer, project: Project, frameDuration
     layer.inPoint = range.start
     setLayerSourceOffset(layer, 0)
   }
-  if (!hasReached(range.end, layer.outPoint)) {
+  if (!hasReached(latestOutPoint(layer, range, frameDuration), layer.outPoint)) {
     layer.outPoint = Math.max(lastOutPoint(layer, range, frameDuration), layer.inPoint + frameDuration)
   }
   if (layer.outPoint <= layer.inPoint) layer.outPoint = layer.inPoint + frameDuration
@@ -129,9 +135,9 @@ export function lengthWithMedia(project: Project, asset: Asset, duration: number
   const shown = project.compositions.flatMap(({ layers, fps }) =>
     layers.map((layer) => {
       const range = layerAssetId(layer) === asset.id ? layerSourceRange(layer, { ...project, assets }) : null
-      if (!range || hasReached(Math.max(range.end, lastOutPoint(layer, range, 1 / fps)), layer.outPoint)) return 0
+      if (!range || hasReached(latestOutPoint(layer, range, 1 / fps), layer.outPoint)) return 0
       // Otherwise a sound that was cut would count as heard to its end when the right one comes, and get longer.
-      return layer.type === 'audio' ? asset.duration! : layer.outPoint - range.start
+      return layer.type === 'audio' ? asset.duration! : Math.min(asset.duration!, layer.outPoint - range.start)
     }),
   )
   return Math.max(duration, ...shown)

@@ -1,5 +1,7 @@
 import { expect, it } from 'vitest'
 import { runStepsSync } from '../../../base/cooperative-tasks.ts'
+import { defaultEffectParams } from '../../../document/effects/effect-definitions.ts'
+import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
 import { staticProperty } from '../../../document/layers/layer-factory.ts'
 import { linkedOutline } from '../../../document/layers/layer-outlines.ts'
 import { evaluateLayerRenderState } from '../../../document/layers/layer-render-state.ts'
@@ -26,6 +28,8 @@ import {
 import { activeComp, actions, layerNamed, openTestComp } from '../testing/test-store.ts'
 
 installEvaluation()
+
+const nearly = (values: readonly number[]) => values.map((value): unknown => expect.closeTo(value, 6))
 
 it('keeps what follows a sound on both sides of a cut, whether it, the sound or both are cut', () => {
   openTestComp([])
@@ -62,6 +66,39 @@ it('keeps the lines, hulls and stencils of layers that are cut alone, also when 
   // The stencil is given up, and all that is left of it seen again.
   actions.setLayersMatte([label], null)
   expect(activeComp().layers.filter(({ visible }) => !visible)).toEqual([])
+})
+
+it('lets children and links go on with the later half of what is cut alone, unless it moves in another way', () => {
+  openTestComp([])
+  const arm = addNamed('Arm')
+  const blur = EffectRegistry.get('gaussian-blur')!
+  actions.addEffect(arm, blur.id, defaultEffectParams(blur))
+  const radius = `effects.${layerNamed(arm).effects[0]!.id}.params.radius`
+  for (const path of ['transform.rotation', radius]) {
+    actions.addOrUpdateKeyframe(arm, path, 1, 10)
+    actions.addOrUpdateKeyframe(arm, path, 4, 70)
+  }
+  const hand = addNamed('Hand')
+  actions.setLayerParent(hand, arm)
+  const gauge = addNamed('Gauge')
+  modify(gauge, 'transform.rotation', 'parent', { source: { layerId: arm, path: 'transform.rotation' } })
+  modify(gauge, 'transform.opacity', 'parent', { source: { layerId: arm, path: radius } })
+  const lose = () => actions.removeLayers([arm])
+  actions.splitLayers([arm], 2)
+  expect(changeOfPicture([2, 3, 3.96], lose)).toBeNull()
+
+  actions.undo()
+  actions.setPropertyValue(
+    activeComp().layers.find(({ cutGroup, id }) => cutGroup && id !== arm)!.id,
+    'transform.position',
+    { x: 0, y: 0 },
+    3,
+  )
+  actions.setTime(3)
+  const seen = () => evaluateLayerRenderState(activeComp(), layerNamed(hand), 3).matrix
+  const before = seen()
+  lose()
+  expect(seen()).toEqual(nearly(before))
 })
 
 it('keeps later halves together when the earlier ones go', () => {
@@ -144,8 +181,6 @@ function particlesOf(comp: Composition, layer: Layer, time: number): number[] {
   visitParticles(result, simulated * comp.fps, false, (index, { x, y }) => found.push(index, x, y))
   return found
 }
-
-const nearly = (values: readonly number[]) => values.map((value): unknown => expect.closeTo(value, 6))
 
 it('keeps the particles that are there at a cut, also when the later half is moved into a composition', () => {
   openTestComp([])

@@ -1,8 +1,10 @@
+import { isSameValue } from '../../../base/same-value.ts'
 import { hasTracker, piecesOf } from '../../../document/evaluation/cut-pieces.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { videoTrackers } from '../../../document/records/property-paths.ts'
 import type { EditorStoreState } from '../editor-store-types.ts'
+import { matchingEffect } from '../properties/matching-properties.ts'
 import { keepOnly, leaveLostPath } from '../selection-cleanup.ts'
 import { plainRecord } from '../working-copy.ts'
 import { forgetRemovedLayers, type LayerUse, type MapId, mapLayerReferences } from './layer-references.ts'
@@ -16,26 +18,44 @@ export function takeOutLayers(comp: Composition, isMeant: (layer: Layer) => bool
   return layers.filter(isMeant)
 }
 
-/** What is taken from whichever piece of a cut layer is there. */
-const PASSED_ON: ReadonlySet<LayerUse> = new Set(['sound', 'matte', 'outline', 'effect'])
+/** Who goes on with a piece that is there, whatever it looks like by now. */
+const PASSED_ON: ReadonlySet<LayerUse> = new Set(['sound', 'matte', 'outline', 'effect', 'link', 'focus'])
+
+/** Whether children find both in the same place at every time. */
+function movesAs(piece: Layer, layer: Layer, layers: readonly Layer[]): boolean {
+  const [parent, other] = [layer, piece].map(({ parentId }) => layers.find(({ id }) => id === parentId))
+  const isSameParent = parent === other || (parent && other && movesAs(other, parent, layers))
+  return isSameParent === true && isSameValue(layer.transform, piece.transform)
+}
 
 /** Who follows a layer of which only a piece goes follows one that stays. */
 function passOnFollowers(comp: Composition, removedIds: ReadonlySet<string>) {
   const layers = plainRecord(comp.layers)
-  const heirs = new Map<string, { id: string; hasTrackers: boolean }>()
+  const heirs = new Map<string, { heir: Layer; uses: ReadonlySet<LayerUse> }>()
+  const effectHeirs = new Map<string, string | null>()
   for (const layer of layers) {
     if (!layer.cutGroup || !removedIds.has(layer.id)) continue
     const heir = piecesOf(layer, layers).find(({ id }) => !removedIds.has(id))
+    if (!heir) continue
+    const uses = new Set(PASSED_ON)
     // A piece that was tracked anew has other trackers.
-    if (heir)
-      heirs.set(layer.id, { id: heir.id, hasTrackers: videoTrackers(layer).every(({ id }) => hasTracker(heir, id)) })
+    if (videoTrackers(layer).every(({ id }) => hasTracker(heir, id))) uses.add('tracker')
+    if (movesAs(heir, layer, layers)) uses.add('parent')
+    heirs.set(layer.id, { heir, uses })
+    for (const { id } of layer.effects) effectHeirs.set(id, matchingEffect(layer, id, heir)?.id ?? null)
   }
   if (heirs.size === 0) return
-  const passOn: MapId = (id, _, use) => {
-    const heir = heirs.get(id)
-    return heir && use && (PASSED_ON.has(use) || (use === 'tracker' && heir.hasTrackers)) ? heir.id : id
+  for (const layer of comp.layers) {
+    if (removedIds.has(layer.id)) continue
+    const { cutGroup } = plainRecord(layer)
+    // A piece that names another one of the same layer means just that.
+    const passOn: MapId = (id, target, use) => {
+      if (target === 'effect') return effectHeirs.get(id) ?? (effectHeirs.has(id) ? null : id)
+      const { heir, uses } = heirs.get(id) ?? {}
+      return heir && heir.cutGroup !== cutGroup && use && uses?.has(use) ? heir.id : id
+    }
+    mapLayerReferences(layer, passOn)
   }
-  for (const layer of comp.layers) mapLayerReferences(layer, passOn)
 }
 
 /** Removes layers for good: their children stay in place, and nothing names them any more. */

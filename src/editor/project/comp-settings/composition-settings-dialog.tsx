@@ -51,7 +51,9 @@ function commitToComp(compId: string, form: CompSettingsForm, opened: Compositio
     store().updateCompById(compId, (comp) => applyCompSettings(comp, form, opened))
     return store().clampLayersToSources()
   })
-  if (cutLayers > 0) showCutLayers(cutLayers, findComp(store().project, compId)!.name)
+  const { name, duration } = findComp(store().project, compId)!
+  // At another frame rate, layers in it may end a frame earlier.
+  if (cutLayers > 0 && duration < opened.duration) showCutLayers(cutLayers, name)
 }
 
 /** They lie in other compositions, where nobody looks at the moment, and stay cut when this one gets longer again. */

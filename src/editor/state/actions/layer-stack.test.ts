@@ -192,6 +192,23 @@ it('keeps the length of films that end in the middle of a frame, wherever they a
   }
 })
 
+it('leaves no gap between films, also when the frame rate is changed', () => {
+  const rates = [25, 30, 24, 60, 29.97]
+  for (const [index, duration] of [1.012, 1.024, 1.031].entries()) {
+    openTestComp([])
+    actions.addAsset({ ...clip, duration })
+    const ids = ['first', 'second'].map((name) =>
+      actions.addLayer('video', { assetId: 'clip', name, assetDuration: duration }),
+    )
+    actions.moveLayersInTime([{ id: ids[1]!, targetIn: layerNamed('first').outPoint }])
+    for (const fps of rates) {
+      actions.updateComp((comp) => void (comp.fps = fps))
+      actions.clampLayersToSources()
+      expect([index, fps, layerNamed('first').outPoint]).toEqual([index, fps, layerNamed('second').inPoint])
+    }
+  }
+})
+
 it('begins films with a whole frame, also when they were cut between two', () => {
   actions.addAsset({ ...clip, id: 'film', duration: 8 })
   const id = actions.addLayer('video', { assetId: 'film', name: 'film', assetDuration: 2 })

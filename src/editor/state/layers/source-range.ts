@@ -75,9 +75,10 @@ export function lastOutPoint({ type }: Layer, { end }: SourceRange, frameDuratio
   return type === 'audio' ? end : nearestFrameEnd(end, 1 / frameDuration)
 }
 
-/** Up to where a layer may last that its source limits: at least a frame, and as long as `lastOutPoint` lets it. */
-export function latestOutPoint(layer: Layer, range: SourceRange, frameDuration: number): number {
-  return Math.max(range.end, lastOutPoint(layer, range, frameDuration), layer.inPoint + frameDuration)
+/** Up to where a layer may last that its source limits: at least a frame, and as long as each has a picture. */
+export function latestOutPoint({ type, inPoint }: Layer, { end }: SourceRange, frameDuration: number): number {
+  const lastPicture = type === 'audio' ? end : Math.ceil(end / frameDuration - 1e-6) * frameDuration
+  return Math.max(end, lastPicture, inPoint + frameDuration)
 }
 
 /** The same for its start: a layer that began within a frame would end within one, too, once it is moved to a frame. */
@@ -100,8 +101,11 @@ export function keepSoundsWhole(project: Project, assetId: string, oldDuration: 
   }
 }
 
-/** Cuts off what reaches beyond the layer's source; at least a frame stays. Answers whether that was more than rounding. */
-export function clampLayerToSource(layer: Layer, project: Project, frameDuration: number): boolean {
+/**
+ * Cuts off what reaches beyond the layer's source, by more than a tolerance in seconds; at least a frame stays. Answers
+ * whether that was more than rounding.
+ */
+export function clampLayerToSource(layer: Layer, project: Project, frameDuration: number, tolerance = 0): boolean {
   const range = layerSourceRange(layer, project)
   if (!range) return false
   const { inPoint, outPoint } = layer
@@ -109,7 +113,7 @@ export function clampLayerToSource(layer: Layer, project: Project, frameDuration
     layer.inPoint = range.start
     setLayerSourceOffset(layer, 0)
   }
-  if (!hasReached(latestOutPoint(layer, range, frameDuration), layer.outPoint)) {
+  if (!hasReached(latestOutPoint(layer, range, frameDuration) + tolerance, layer.outPoint)) {
     layer.outPoint = Math.max(lastOutPoint(layer, range, frameDuration), layer.inPoint + frameDuration)
   }
   if (layer.outPoint <= layer.inPoint) layer.outPoint = layer.inPoint + frameDuration
@@ -119,8 +123,12 @@ export function clampLayerToSource(layer: Layer, project: Project, frameDuration
 /** Answers how many layers were cut. */
 export function clampProjectLayersToSources(project: Project): number {
   let count = 0
-  for (const comp of project.compositions) {
-    for (const layer of comp.layers) if (clampLayerToSource(layer, project, 1 / comp.fps)) count++
+  for (const { layers, fps } of project.compositions) {
+    for (const layer of layers) {
+      // Where the frame rate was changed, a film holds its last picture for a moment rather than leave a gap behind it.
+      const tolerance = layer.type === 'video' ? 1 / fps : 0
+      if (clampLayerToSource(layer, project, 1 / fps, tolerance)) count++
+    }
   }
   return count
 }

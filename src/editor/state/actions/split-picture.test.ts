@@ -87,6 +87,14 @@ it('lets children and links go on with the later half of what is cut alone, unle
   actions.splitLayers([arm], 2)
   expect(changeOfPicture([2, 3, 3.96], lose)).toBeNull()
 
+  // What the arm itself follows may have been cut with it.
+  actions.undo()
+  actions.undo()
+  const music = addSound('audio')
+  modify(arm, 'transform.rotation', 'audio', { layerId: music })
+  actions.splitLayers([arm, music], 2)
+  expect(changeOfPicture([2, 3, 3.96], () => actions.removeLayers([arm, music]), 1e-4)).toBeNull()
+
   actions.undo()
   actions.setPropertyValue(
     activeComp().layers.find(({ cutGroup, id }) => cutGroup && id !== arm)!.id,

@@ -2,12 +2,20 @@ import { isSameValue } from '../../../base/same-value.ts'
 import { hasTracker, piecesOf } from '../../../document/evaluation/cut-pieces.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
+import type { AnimatedProperty } from '../../../document/records/property-types.ts'
 import { videoTrackers } from '../../../document/records/property-paths.ts'
 import type { EditorStoreState } from '../editor-store-types.ts'
 import { matchingEffect } from '../properties/matching-properties.ts'
 import { keepOnly, leaveLostPath } from '../selection-cleanup.ts'
-import { plainRecord } from '../working-copy.ts'
-import { forgetRemovedLayers, type LayerUse, type MapId, mapLayerReferences } from './layer-references.ts'
+import { copyRecord, plainRecord } from '../working-copy.ts'
+import {
+  forgetRemovedLayers,
+  type LayerUse,
+  type MapId,
+  mapIdsBy,
+  mapLayerReferences,
+  mapModifierReferences,
+} from './layer-references.ts'
 import { unparentChildrenOf } from './parenting.ts'
 
 /** Takes layers out of the list of a working copy and answers them. What names them stays as it is. */
@@ -21,11 +29,27 @@ export function takeOutLayers(comp: Composition, isMeant: (layer: Layer) => bool
 /** Who goes on with a piece that is there, whatever it looks like by now. */
 const PASSED_ON: ReadonlySet<LayerUse> = new Set(['sound', 'matte', 'outline', 'effect', 'link', 'focus'])
 
+/** What places a layer. Pieces of a cut that it names, and their effects, have the same name for all. */
+function placingOf({ transform }: Layer, layers: readonly Layer[]) {
+  const named = new Map(
+    layers.flatMap(({ id, cutGroup, effects }) =>
+      cutGroup
+        ? [[id, cutGroup] as const, ...effects.map((effect, index) => [effect.id, `${cutGroup}-${index}`] as const)]
+        : [],
+    ),
+  )
+  const placing = copyRecord(transform)
+  for (const { modifiers } of Object.values(placing) as AnimatedProperty[]) {
+    for (const modifier of modifiers ?? []) mapModifierReferences(modifier, mapIdsBy(named))
+  }
+  return placing
+}
+
 /** Whether children find both in the same place at every time. */
 function movesAs(piece: Layer, layer: Layer, layers: readonly Layer[]): boolean {
   const [parent, other] = [layer, piece].map(({ parentId }) => layers.find(({ id }) => id === parentId))
   const isSameParent = parent === other || (parent && other && movesAs(other, parent, layers))
-  return isSameParent === true && isSameValue(layer.transform, piece.transform)
+  return isSameParent === true && isSameValue(placingOf(layer, layers), placingOf(piece, layers))
 }
 
 /** Who follows a layer of which only a piece goes follows one that stays. */

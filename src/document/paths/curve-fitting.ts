@@ -117,7 +117,7 @@ class RunFinder {
       const step = waysBetween(at, to).find(
         (each) => way * each >= 0 && isWayStraight(at, each, start, end, this.#tolerance),
       )
-      if (step === undefined) break
+      if (step === undefined || (edges === count - 1 && !isWholeWay(from, way + step))) break
       way += step
       at = to
     }
@@ -135,6 +135,13 @@ function straightened(cubic: Cubic): Cubic {
 /** Leaves out curves that only lead from a corner to one that it touches. */
 function withoutPoints(cubics: readonly Cubic[]): Cubic[] {
   return cubics.filter(([from, , , to]) => Math.hypot(to.x - from.x, to.y - from.y) > TOUCHING_DISTANCE)
+}
+
+/** Whether a way leads round its whole reference, and not only across a narrow part of it back to where it began. */
+function isWholeWay({ reference, position }: Projection, way: number): boolean {
+  const rest = reference.cubics.length - Math.abs(way)
+  const end = { reference, position: position + way }
+  return rest <= 0 || withoutPoints(curvesAlong(end, Math.sign(way) * rest)).length === 0
 }
 
 /**

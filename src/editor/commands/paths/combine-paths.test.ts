@@ -52,6 +52,17 @@ it('does not bring back a corner that was cut off', () => {
   expect(Math.max(...path!.vertices.map(({ p }) => p.y))).toBeCloseTo(1080, 1)
 })
 
+it('leaves only the fine tip of a shape whose rest is cut off', () => {
+  const polygon = (...points: [number, number][]): PathValue => ({
+    closed: true,
+    vertices: points.map(([x, y]) => cornerVertex(x, y)),
+  })
+  const quill = polygon([0, -0.1], [5, -0.2], [900, -60], [900, 60], [7, 0.2], [0, 0.1])
+  const rest = polygon([-797, -800], [3, 0], [803, 800], [2000, 800], [2000, -800])
+  const [tip] = combinePaths('subtract', [rest, quill])
+  expect(Math.max(...tip!.vertices.map(({ p }) => p.x))).toBeCloseTo(3, 0)
+})
+
 const turnedPolygon = (degrees: number, points: readonly (readonly [number, number])[]): PathValue => {
   const [sin, cos] = [Math.sin((degrees * Math.PI) / 180), Math.cos((degrees * Math.PI) / 180)]
   const vertices = points.map(([x, y]) => cornerVertex(200 + x * cos - y * sin, 150 + x * sin + y * cos))

@@ -90,6 +90,17 @@ describe('a shape', () => {
       expect(sum / ((Math.PI / 4) * size ** 2)).toBeCloseTo(1, 1)
     }
   })
+
+  it.each([3.9, 4.1, 12, 30])('gives a sparkle of %s pixels with thin arms as much light wherever it lies', (size) => {
+    for (const place of [20, 20.5, 20.3]) {
+      const slots = { 0: centeredAt(place, place), 8: [size, size], 20: [0, 0, 4, 0.2] }
+      const sparkle = shape(40, 40, slots, 'star')
+      const sum = Array.from({ length: 40 }, (_unused, row) => alphas(sparkle, row))
+        .flat()
+        .reduce((total, alpha) => total + alpha, 0)
+      expect(sum / (size ** 2 * 0.2 * Math.SQRT1_2)).toBeCloseTo(1, 1)
+    }
+  })
 })
 
 describe('a picture on a layer', () => {

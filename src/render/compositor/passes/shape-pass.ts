@@ -58,10 +58,13 @@ void measure() {
 }
 float within(float reach) { return clamp(0.5 - (d - reach) / gradient, 0.0, 1.0); }
 `
-// Where all edges are near, one distance tells too little: small stars would flicker as they move.
-const NARROW_GLSL = `const int PARTS = 8;
+// Where several edges are near, one distance tells too little: small stars and thin arms would flicker as they move.
+const partsGlsl = (parts: number) => `const int PARTS = ${parts};
 void measure() {}
 float within(float reach) {
+  // A thin line that is turned leaves most of its region free.
+  float middle = distanceToShape(toLocal(gl_FragCoord.xy), U_SIZE.xy * 0.5);
+  if (middle > max(reach, 0.0) + length(U_M0.xy) + length(U_M0.zw)) return 0.0;
   float part = sqrt(abs(U_M0.x * U_M0.w - U_M0.y * U_M0.z)) / float(PARTS);
   float sum = 0.0;
   for (int i = 0; i < PARTS * PARTS; i++) {
@@ -87,12 +90,26 @@ const STROKED_GLSL = mainGlsl(`float reach = 0.5 * U_PARAMS0.y;
 
 /** In screen pixels. */
 const NARROW = 4
+const WITHIN = {
+  wide: WIDE_GLSL,
+  slender: partsGlsl(4),
+  narrow: partsGlsl(8),
+}
+
+/** As a share of a shape's size: stars are as narrow as one of their arms. */
+function slenderness(kind: PlainShapeKind, points: number, innerRadius: number): number {
+  const step = Math.PI / Math.max(3, points)
+  return kind === 'star' ? innerRadius * Math.sin(step) : kind === 'polygon' ? Math.cos(step) : 1
+}
 
 /** By the narrower side of the shape without its stroke. */
-function isNarrow(uniforms: PassUniforms): boolean {
+function widthOf(kind: PlainShapeKind, uniforms: PassUniforms): keyof typeof WITHIN {
   const [a, b, c, d] = uniforms as unknown as [number, number, number, number]
   const [width, height] = [Math.abs(uniforms[8]!), Math.abs(uniforms[9]!)]
-  return Math.min(width * Math.hypot(b, d), height * Math.hypot(a, c)) < NARROW * Math.abs(a * d - b * c)
+  const side = Math.min(width * Math.hypot(b, d), height * Math.hypot(a, c))
+  const limit = NARROW * Math.abs(a * d - b * c)
+  if (side < limit) return 'narrow'
+  return side * slenderness(kind, uniforms[22]!, uniforms[23]!) < limit ? 'slender' : 'wide'
 }
 
 // Distances are of no use at sharp corners.
@@ -112,10 +129,9 @@ export function shapeDrawing(
   opaque: Rect | null = null,
 ): Drawing {
   const hasStroke = uniforms[21]! > 0.01 && uniforms[19]! > 0.001
-  const narrow = isNarrow(uniforms)
-  const within = narrow ? NARROW_GLSL : WIDE_GLSL
-  const source = HEAD_GLSL + DISTANCE_GLSL[kind] + within + (hasStroke ? STROKED_GLSL : FILLED_GLSL)
-  const key = `shape:${kind}${hasStroke ? ':stroked' : ''}${narrow ? ':narrow' : ''}`
+  const width = widthOf(kind, uniforms)
+  const source = HEAD_GLSL + DISTANCE_GLSL[kind] + WITHIN[width] + (hasStroke ? STROKED_GLSL : FILLED_GLSL)
+  const key = `shape:${kind}${hasStroke ? ':stroked' : ''}:${width}`
   const drawing = { key, source, uniforms, inputs: [], region, opaque }
   if (isSolid(drawing)) {
     const [red, green, blue] = uniforms.subarray(12, 15) as unknown as [number, number, number]

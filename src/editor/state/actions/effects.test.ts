@@ -112,6 +112,23 @@ it('bends the whole of each picture as that from which a mesh warp or puppet was
   actions.undo()
   actions.applyEffectPreset(['big'], [copied[0]!])
   expect(bentBig()).toMatchObject({ 'mesh-warp': bent(200)['mesh-warp'] })
+  actions.undo()
+  // Also when the picture has grown since its grid was laid.
+  actions.setPropertyValue('a', 'props.shape.size', { x: 200, y: 200 })
+  actions.copyEffects('a', ['mesh-warp', 'puppet'])
+  actions.pasteEffects(['big'])
+  expect(bentBig()).toMatchObject(bent(100))
+  actions.undo()
+  // What has no size yet, as it grows from nothing, leaves them as they are.
+  actions.setPropertyValue('big', 'props.shape.size', { x: 0, y: 0 })
+  actions.pasteEffects(['big'])
+  expect(bentBig()).toMatchObject(bent(100))
+  actions.copyEffects(
+    'big',
+    layerNamed('big').effects.map(({ id }) => id),
+  )
+  actions.pasteEffects(['t'])
+  expect(layerNamed('t').effects.find(({ effectId }) => effectId === 'puppet')!.params).toMatchObject(bent(100).puppet)
 })
 
 it('plays what is pasted onto a layer that begins after it from the start of that, else at its own time', () => {

@@ -97,14 +97,18 @@ function mapMesh(mesh: PropertyValue, [scaleX, , , scaleY, x, y]: Affine2D): Pro
   return { ...(mesh as object), pins: mapped } as unknown as PropertyValue
 }
 
+const isEmpty = ({ size }: CenteredRect) => size.x < 1e-6 || size.y < 1e-6
+
 /**
  * Lays what bends a whole picture over another one: the pins of puppets, and the grids of mesh warps, which say
- * themselves how large their picture was.
+ * themselves how large their picture was if that isn't known. Nothing fits a picture that has no size yet, such as a
+ * circle that grows from nothing.
  */
 export function fitDeformations(effects: readonly EffectInstance[], from: CenteredRect | null, to: CenteredRect): void {
   for (const effect of effects) {
-    const area = effect.effectId === 'mesh-warp' ? gridArea(effect) : effect.effectId === 'puppet' ? from : null
-    if (!area) continue
+    if (effect.effectId !== 'mesh-warp' && effect.effectId !== 'puppet') continue
+    const area = from && !isEmpty(from) ? from : gridArea(effect)
+    if (!area || isEmpty(to)) continue
     moveDeformation(effect, -area.center.x, -area.center.y)
     scaleEffectPlaces(effect, [to.size.x / area.size.x, 0, 0, to.size.y / area.size.y, 0, 0])
     moveDeformation(effect, to.center.x, to.center.y)

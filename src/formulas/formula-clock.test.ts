@@ -18,6 +18,7 @@ it.each([
 it.each([
   '(time - inPoint) * 90',
   'linear(time, 0, thisComp.duration, 0, 100)',
+  "time - thisLayer['inPoint']",
   'valueAtTime(time - 1)',
   'const time = 3; time',
   'toComp([0, 0], time - 1)',

@@ -32,8 +32,9 @@ function hasOwnClock(tokens: readonly FormulaToken[]): boolean {
     tokens.flatMap(({ k, v }, index) => (k === 'id' && /^(?:let|const|var)$/.test(v) ? [tokens[index + 1]?.v] : [])),
   )
   return tokens.some((token, index) => {
+    const isMember = isOperator(tokens[index - 1], token.k === 'str' ? '[' : '.')
+    if (isMember) return MOVING.test(String(token.v)) || MOVING_MEMBER.test(String(token.v))
     if (token.k !== 'id') return false
-    if (isOperator(tokens[index - 1], '.')) return MOVING.test(token.v) || MOVING_MEMBER.test(token.v)
     return declared.has(token.v) ? token.v === 'time' : MOVING.test(token.v)
   })
 }

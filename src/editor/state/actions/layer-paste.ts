@@ -12,7 +12,7 @@ import { copiedPieceOf, copyLayersAsNew } from '../layers/layer-copies.ts'
 import { mapIdsBy, mapLayerReferences } from '../layers/layer-references.ts'
 import { isPlainlyParented, unparentKeepingLook } from '../layers/parenting.ts'
 import { keepParticleLives } from '../layers/particle-lives.ts'
-import { beginLayerAt, clampLayerToSource, layerAssetId, writeSource } from '../layers/source-range.ts'
+import { beginLayerAt, clampPlacedLayer, layerAssetId, writeSource } from '../layers/source-range.ts'
 import { firstContentIndex } from '../layers/stack-position.ts'
 import { nextCopyName } from '../names.ts'
 import { copyPanelExpansion } from '../panel-expansion.ts'
@@ -156,7 +156,7 @@ function pasteLayers(): readonly Layer[] {
       if (names.includes(layer.name)) layer.name = nextCopyName(layer.name, names)
       names.push(layer.name)
       if (before.fps !== copied.comp.fps) moveOntoFrames(layer, copied.comp.fps, before.fps)
-      clampLayerToSource(layer, project, 1 / before.fps)
+      clampPlacedLayer(layer, project, 1 / before.fps)
     }
     bringBeforeEnd(layers, before, draft.currentTime)
     const stack = before.layers.toSpliced(firstContentIndex(before.layers), 0, ...layers)

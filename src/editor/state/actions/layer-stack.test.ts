@@ -192,7 +192,7 @@ it('keeps the length of films that end in the middle of a frame, wherever they a
   }
 })
 
-it('leaves no gap between films, also when the frame rate is changed', () => {
+it('leaves no gap between films, nor their copies, when the frame rate is changed', () => {
   const rates = [25, 30, 24, 60, 29.97]
   for (const [index, duration] of [1.012, 1.024, 1.031].entries()) {
     openTestComp([])
@@ -205,6 +205,10 @@ it('leaves no gap between films, also when the frame rate is changed', () => {
       actions.updateComp((comp) => void (comp.fps = fps))
       actions.clampLayersToSources()
       expect([index, fps, layerNamed('first').outPoint]).toEqual([index, fps, layerNamed('second').inPoint])
+      actions.copyLayers(ids)
+      actions.pasteLayers()
+      expect([index, fps, layerNamed('first 2').outPoint]).toEqual([index, fps, layerNamed('second 2').inPoint])
+      actions.undo()
     }
   }
 })

@@ -120,15 +120,19 @@ export function clampLayerToSource(layer: Layer, project: Project, frameDuration
   return !hasReached(inPoint, layer.inPoint) || !hasReached(layer.outPoint, outPoint)
 }
 
+/**
+ * The same for a layer that has its place between others. Where the frame rate was changed, a film holds its last picture
+ * for a moment rather than leave a gap behind it.
+ */
+export function clampPlacedLayer(layer: Layer, project: Project, frameDuration: number): boolean {
+  return clampLayerToSource(layer, project, frameDuration, layer.type === 'video' ? frameDuration : 0)
+}
+
 /** Answers how many layers were cut. */
 export function clampProjectLayersToSources(project: Project): number {
   let count = 0
-  for (const { layers, fps } of project.compositions) {
-    for (const layer of layers) {
-      // Where the frame rate was changed, a film holds its last picture for a moment rather than leave a gap behind it.
-      const tolerance = layer.type === 'video' ? 1 / fps : 0
-      if (clampLayerToSource(layer, project, 1 / fps, tolerance)) count++
-    }
+  for (const comp of project.compositions) {
+    for (const layer of comp.layers) if (clampPlacedLayer(layer, project, 1 / comp.fps)) count++
   }
   return count
 }

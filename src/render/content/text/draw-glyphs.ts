@@ -8,6 +8,7 @@ import { trackingPx } from './character-styles.ts'
 import { underlineExtent } from './drawn-reach.ts'
 import { drawableText } from './glyph-metrics.ts'
 import { strokeTextOutline } from './outline-stroke.ts'
+import { type PlacedWords, placeWords } from './placed-words.ts'
 import type { TextGeometry } from './text-geometry.ts'
 import type { TextPaints } from './text-paints.ts'
 import type { ResolvedTextStyle, TextCanvas, TextDirection, TextRasterSink } from './text-types.ts'
@@ -87,7 +88,7 @@ function drawGlyphs(drawing: TextDrawing, canvas: TextCanvas, run: GlyphRun, pas
 function paintGlyphs(drawing: TextDrawing, canvas: TextCanvas, run: GlyphRun, pass: TextPass): void {
   const { geometry, paints } = drawing
   const { style, x, y } = run
-  const text = drawableText(canvas, style, run.text)
+  const placed = placeWords(canvas, drawableText(canvas, style, run.text), x, y)
   const fill = run.fill ?? paints.fillOf(style)
   const stroke = paints.strokeOf(style)
   const { strokeOverFill } = geometry.input
@@ -95,10 +96,10 @@ function paintGlyphs(drawing: TextDrawing, canvas: TextCanvas, run: GlyphRun, pa
   const drawFill = () => {
     if (!fill) return
     canvas.fillStyle = fill
-    canvas.fillText(text, x, y)
+    for (const word of placed.words) canvas.fillText(word.text, word.x, y)
   }
   const drawStroke = () => {
-    if (stroke) strokeGlyphs(drawing, canvas, { ...run, text }, stroke)
+    if (stroke) strokeGlyphs(drawing, canvas, run, placed, stroke)
   }
   // A stroke within the letter needs its fill below it, and goes along with it.
   const strokesInFillPass = isInside && !strokeOverFill
@@ -120,9 +121,10 @@ function strokeGlyphs(
   { geometry, paints, size }: TextDrawing,
   canvas: TextCanvas,
   run: GlyphRun,
+  placed: PlacedWords,
   stroke: string | CanvasGradient,
 ) {
-  const { text, style, x, y } = run
+  const { style } = run
   const { strokePosition, strokeWidth } = style
   canvas.strokeStyle = stroke
   canvas.lineJoin = 'round'
@@ -134,7 +136,10 @@ function strokeGlyphs(
   const isFillOpaque = !run.fill && paints.isOpaque(style)
   // An opaque fill on top hides the lines where the contours of a letter overlap.
   const isCovered = isFillOpaque && !isInside && !geometry.input.strokeOverFill
-  if (isCovered && canvas.globalAlpha === 1) return canvas.strokeText(text, x, y)
+  if (isCovered && canvas.globalAlpha === 1) {
+    for (const { text, x } of placed.words) canvas.strokeText(text, x, placed.y)
+    return
+  }
   const blending = canvas.globalCompositeOperation
   // Cut by the fill itself, the stroke leaves no fringe of it.
   const isFillBelow = !geometry.input.strokeOverFill || (canvas === geometry.canvas && !paints.isApart)
@@ -151,7 +156,7 @@ function strokeGlyphs(
     canvas.strokeStyle = toCssRgba({ ...style.strokeColor, a: 1 })
     canvas.globalAlpha *= ownAlpha
   }
-  strokeTextOutline(canvas, size, run, cover > 0 ? 'outside' : half, cover)
+  strokeTextOutline(canvas, size, placed, cover > 0 ? 'outside' : half, cover)
   Object.assign(canvas, { globalAlpha, globalCompositeOperation: blending })
 }
 

@@ -3,6 +3,7 @@ import { applyCanvasFont, canvasFontText, setLetterSpacing } from './canvas-font
 import { hasArabic } from './character-classes.ts'
 import { effectiveFontSize } from './character-styles.ts'
 import { hasJoinedForm, withPlainLetters } from './joined-forms.ts'
+import { wordsAndBlanks } from './placed-words.ts'
 import type { ResolvedTextStyle, TextCanvas } from './text-types.ts'
 
 /** The size of a text in one font, in pixels. Ink is measured from the line through the middle of the letters. */
@@ -58,6 +59,33 @@ function measureDrawn(canvas: TextCanvas, style: ResolvedTextStyle, text: string
   const key = letterSpacing === 0 ? text : `${letterSpacing}\n${text}`
   const known = texts.get(key)
   if (known) return known
+  const parts = wordsAndBlanks(text)
+  const metrics =
+    parts.length > 1
+      ? metricsInRow(parts.map((part) => measureDrawn(canvas, style, part, letterSpacing)))
+      : measureWord(canvas, style, text, letterSpacing)
+  texts.set(key, metrics)
+  keptCharacters += key.length + 10
+  return metrics
+}
+
+function metricsInRow(parts: readonly GlyphMetrics[]): GlyphMetrics {
+  const ink = { left: -Infinity, right: -Infinity, above: -Infinity, below: -Infinity }
+  let width = 0
+  for (const part of parts) {
+    // Blanks have no ink.
+    if (part.left + part.right > 0) {
+      ink.left = Math.max(ink.left, part.left - width)
+      ink.right = Math.max(ink.right, part.right + width)
+      ink.above = Math.max(ink.above, part.above)
+      ink.below = Math.max(ink.below, part.below)
+    }
+    width += part.width
+  }
+  return { ...parts[0]!, ...(ink.right > -Infinity && ink), width }
+}
+
+function measureWord(canvas: TextCanvas, style: ResolvedTextStyle, text: string, letterSpacing: number): GlyphMetrics {
   applyCanvasFont(canvas, style)
   setLetterSpacing(canvas, letterSpacing)
   canvas.textBaseline = 'middle'
@@ -65,16 +93,13 @@ function measureDrawn(canvas: TextCanvas, style: ResolvedTextStyle, text: string
   // Joiners only work in text from right to left.
   canvas.direction = hasArabic(text) ? 'rtl' : 'ltr'
   const measured = canvas.measureText(text)
-  const metrics = {
+  return {
     width: measured.width,
     left: measured.actualBoundingBoxLeft,
     right: measured.actualBoundingBoxRight,
     above: measured.actualBoundingBoxAscent,
     below: measured.actualBoundingBoxDescent,
   }
-  texts.set(key, metrics)
-  keptCharacters += key.length + 10
-  return metrics
 }
 
 /** From the middle, where text is placed, down to the line on which the style's letters stand. */

@@ -1,5 +1,6 @@
 import type { Rect, Vec2 } from '../../../document/records/value-types.ts'
 import { context2D } from '../raster/raster-canvas.ts'
+import type { PlacedWords } from './placed-words.ts'
 import type { TextCanvas } from './text-types.ts'
 
 // The letters of variable fonts are made of contours that overlap, and the canvas strokes every one of them. It gives
@@ -14,12 +15,6 @@ let worksheet: OffscreenCanvasRenderingContext2D | null = null
 
 type StrokeHalf = 'inside' | 'outside'
 
-interface PlacedGlyphs {
-  text: string
-  x: number
-  y: number
-}
-
 /**
  * Strokes the outline of the text alone, with the font, stroke and transform of a canvas of `size` pixels. With
  * `half`, only what lies on that side of it. `cover` is the alpha with which the letters are then filled.
@@ -27,16 +22,16 @@ interface PlacedGlyphs {
 export function strokeTextOutline(
   canvas: TextCanvas,
   size: Vec2,
-  glyphs: PlacedGlyphs,
+  placed: PlacedWords,
   half: StrokeHalf | null,
   cover: number,
 ): void {
-  const { text, x, y } = glyphs
-  const box = strokedPixels(canvas, size, glyphs)
+  const { words, y } = placed
+  const box = strokedPixels(canvas, size, placed)
   if (!box) return
   worksheet ??= context2D(new OffscreenCanvas(1, 1))
   const sheet = sheetLike(worksheet, canvas, box)
-  sheet.fillText(text, x, y)
+  for (const { text, x } of words) sheet.fillText(text, x, y)
   const filled = sheet.getImageData(0, 0, box.w, box.h)
   const { a, b, c, d } = canvas.getTransform()
   // Where letters are stretched, the stroke is as wide as the longer axis makes it.
@@ -45,7 +40,7 @@ export function strokeTextOutline(
   else keepRim(filled, (canvas.lineWidth / 2) * scale, half === 'inside')
   sheet.putImageData(filled, 0, 0)
   sheet.globalCompositeOperation = 'source-in'
-  sheet.strokeText(text, x, y)
+  for (const { text, x } of words) sheet.strokeText(text, x, y)
   canvas.save()
   canvas.resetTransform()
   canvas.drawImage(sheet.canvas, box.x, box.y)
@@ -53,15 +48,17 @@ export function strokeTextOutline(
 }
 
 /** The canvas's pixels that the stroke can touch; null when there are none. */
-function strokedPixels(canvas: TextCanvas, size: Vec2, { text, x, y }: PlacedGlyphs): Rect | null {
-  const ink = canvas.measureText(text)
+function strokedPixels(canvas: TextCanvas, size: Vec2, { words, y }: PlacedWords): Rect | null {
   const reach = canvas.lineWidth / 2 + 1
   const matrix = canvas.getTransform()
-  const corners = [x - ink.actualBoundingBoxLeft - reach, x + ink.actualBoundingBoxRight + reach].flatMap((cornerX) =>
-    [y - ink.actualBoundingBoxAscent - reach, y + ink.actualBoundingBoxDescent + reach].map((cornerY) =>
-      matrix.transformPoint({ x: cornerX, y: cornerY }),
-    ),
-  )
+  const corners = words.flatMap(({ text, x }) => {
+    const ink = canvas.measureText(text)
+    return [x - ink.actualBoundingBoxLeft - reach, x + ink.actualBoundingBoxRight + reach].flatMap((cornerX) =>
+      [y - ink.actualBoundingBoxAscent - reach, y + ink.actualBoundingBoxDescent + reach].map((cornerY) =>
+        matrix.transformPoint({ x: cornerX, y: cornerY }),
+      ),
+    )
+  })
   const [xs, ys] = [corners.map((corner) => corner.x), corners.map((corner) => corner.y)]
   const left = Math.max(0, Math.floor(Math.min(...xs)) - 1)
   const top = Math.max(0, Math.floor(Math.min(...ys)) - 1)

@@ -517,6 +517,21 @@ it('draws letters as tall as their font has them, not fitted to whole pixels', (
   for (const size of [41, 60, 97, 160]) expect(Math.abs(heightInFont(size) - expected) * size).toBeLessThan(0.2)
 })
 
+it('sets words as far apart as their blanks are wide, whatever a font kerns the two by', () => {
+  const canvas = new OffscreenCanvas(1, 1).getContext('2d')!
+  const bold = { fontWeight: 700, fontSize: 80 }
+  const widthOf = (content: string) => createTextMeasurer(canvas, text(content, bold), null)(content)
+  const width = 6 * widthOf('a,') + 5 * widthOf(' ')
+  const content = Array(6).fill('a,').join(' ')
+  expect(widthOf(content)).toBeCloseTo(width, 1)
+  const stroke = { strokeWidth: 0.5, strokeColor: red }
+  for (const style of [{}, stroke, { ...stroke, strokePosition: 'inside' as const, fill: blue }]) {
+    const styleRuns = [run(0, content.length, style)]
+    const [from, to] = inkedColumns(draw(text(content, { ...bold, styleRuns })))
+    expect(Math.abs(to! + 1 - from! - width)).toBeLessThan(8)
+  }
+})
+
 it('leaves out the accents of Greek capitals, but not the dots that part vowels', () => {
   const capitals = (caps: 'all' | 'small') => draw(text('Ώρα Μαΐου, café', { styleRuns: [run(0, 15, { caps })] })).drawn
   expect(capitals('all')).toEqual(['fill ΩΡΑ ΜΑΪΟΥ, CAFÉ'])

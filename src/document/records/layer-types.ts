@@ -342,6 +342,12 @@ export interface StashedProperty {
   keys: StashedKey[]
 }
 
+/** In seconds. */
+export interface SourcePart {
+  offset: number
+  length: number
+}
+
 export interface Layer {
   id: string
   name: string
@@ -375,6 +381,8 @@ export interface Layer {
    * do formulas that name it.
    */
   cutGroup?: string
+  /** The part that it showed of other sources, and what it shows since one of another length took their place. */
+  earlierSources?: { sourceIds: string[]; part: SourcePart; since: SourcePart }
   /** False mutes the layer's sound. */
   audio?: boolean
   preSolo?: { visible?: boolean; audio?: boolean }

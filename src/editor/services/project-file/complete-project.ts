@@ -10,6 +10,7 @@ const MAX_SIDE = 30_000
 
 const isPositive: Check = (value) => isNumber(value) && (value as number) > 0
 const isReference: Check = (value) => value === null || isText(value)
+const isSourcePart = having({ offset: isNumber, length: isNumber })
 const isGuide = having({ id: isText, axis: (axis) => axis === 'x' || axis === 'y', pos: isNumber })
 const isFile = having({ path: isText, data: isText })
 const isColorConfig: Check = (config) =>
@@ -100,7 +101,13 @@ function completeLayer(layer: Fields, comp: Composition) {
   // Plain until it is keyed.
   if (isRecord(layer['blendMode'])) completeLike(layer, { blendMode: { value: blendMode } })
   else completeLike(layer, { blendMode })
-  checkOptional(layer, { labelColor: isText, cutGroup: isText, matteLayerId: isReference, rigidBody: isRecord })
+  checkOptional(layer, {
+    labelColor: isText,
+    cutGroup: isText,
+    earlierSources: having({ sourceIds: listOf(isText), part: isSourcePart, since: isSourcePart }),
+    matteLayerId: isReference,
+    rigidBody: isRecord,
+  })
   completeMarkers(layer)
   for (const part of [layer['transform'], layer['props']]) completeProperties(part as Fields)
   for (const effect of recordsOf(layer, 'effects')) completeEffect(effect)

@@ -164,6 +164,28 @@ it('keeps titles in time when a shorter translation takes their place in a layer
   ])
 })
 
+it.each(['video', 'audio'] as const)('shows the same part of a %s again that comes back after shorter ones', (type) => {
+  openTestComp([testLayer(type, 'clip', {}, { assetId: 'first' })])
+  for (const [id, duration] of Object.entries({ first: 10, second: 8, third: 3 })) {
+    actions.addAsset({ id, name: id, type, duration })
+  }
+  const part = () => {
+    const { inPoint, outPoint } = layerNamed('clip')
+    return [inPoint, outPoint, layerSourceOffset(layerNamed('clip'))]
+  }
+  const show = (id: string) => actions.replaceLayerSource('clip', { kind: 'asset', id })
+  actions.trimLayersToTime(['clip'], 'in', 5)
+  actions.trimLayersToTime(['clip'], 'out', 9)
+  const before = part().map((time) => expect.closeTo(time, 6))
+  for (const id of ['second', 'third', 'first']) show(id)
+  expect(part()).toEqual(before)
+  // Whoever has cut it anew meanwhile wants it so.
+  show('second')
+  actions.trimLayersToTime(['clip'], 'out', 6)
+  show('first')
+  expect(layerNamed('clip').outPoint).toBe(6)
+})
+
 it('starts time remapping as the medium plays, and freezes it at the playhead', () => {
   actions.toggleTimeRemap(['video', 'early'])
   expect(remapOf('video')).toMatchObject({

@@ -383,6 +383,8 @@ export interface Layer {
   cutGroup?: string
   /** The part that it showed of other sources, and what it shows since one of another length took their place. */
   earlierSources?: { sourceIds: string[]; part: SourcePart; since: SourcePart }
+  /** Of pictures of other proportions that it showed before: the sizes that they have with its present scale. */
+  earlierPictures?: { width: number; height: number }[]
   /** False mutes the layer's sound. */
   audio?: boolean
   preSolo?: { visible?: boolean; audio?: boolean }

@@ -105,6 +105,7 @@ function completeLayer(layer: Fields, comp: Composition) {
     labelColor: isText,
     cutGroup: isText,
     earlierSources: having({ sourceIds: listOf(isText), part: isSourcePart, since: isSourcePart }),
+    earlierPictures: listOf(having({ width: isPositive, height: isPositive })),
     matteLayerId: isReference,
     rigidBody: isRecord,
   })

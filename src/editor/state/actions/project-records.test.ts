@@ -215,6 +215,22 @@ it('shows a larger version of a picture as large as the smaller one, and all tha
   expect(places(2)).toEqual(before)
 })
 
+it('shows a picture as large as it was when it comes back after others, also in another size', () => {
+  openTestComp([testLayer('image', 'logo', {}, { assetId: 'clip' }), testLayer('text', 'label', { parentId: 'logo' })])
+  actions.addAsset({ ...clip, type: 'image', width: 320, height: 180 })
+  actions.setPropertyValue('label', 'transform.position', { x: 90, y: 70 }, 0)
+  actions.setPropertyValue('logo', 'transform.scale', { x: 80, y: 80 }, 0)
+  const place = () => drawnWorldMatrix(activeComp(), layerNamed('label'), 0).map((value) => expect.closeTo(value, 6))
+  const before = place()
+  const scales = [320, 640, -400, -800, 160, -400, 320].map((size) => {
+    // Below zero: a square.
+    actions.replaceAsset('clip', { width: Math.abs(size), height: size < 0 ? -size : (size * 9) / 16 })
+    return layerNamed('logo').transform.scale.value.x
+  })
+  expect(scales).toEqual([80, 40, 40, 20, 160, 40, 80])
+  expect(drawnWorldMatrix(activeComp(), layerNamed('label'), 0)).toEqual(before)
+})
+
 it('keeps sizes that are driven or followed when a larger version of a picture comes', () => {
   openTestComp([
     testLayer('image', 'scan', {}, { assetId: 'clip' }),

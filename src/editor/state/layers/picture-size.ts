@@ -1,4 +1,4 @@
-import { applyAffineLinear2D } from '../../../document/geometry/affine-2d.ts'
+import { applyAffineLinear2D, IDENTITY_AFFINE } from '../../../document/geometry/affine-2d.ts'
 import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
 import type { CenteredRect } from '../../../document/layers/layer-planes.ts'
 import { pointParamSpace } from '../../../document/layers/point-spaces.ts'
@@ -19,27 +19,42 @@ import { layerAssetId } from './source-range.ts'
 interface PictureSize {
   width?: number
   height?: number
+  /** Of a layer of a document, which lies where its frame says, whatever the frame's proportions. */
+  placeInDocument?: unknown
 }
 
 /** How far apart the proportions of two versions of a picture may be, whose sizes are whole pixels. */
 const PROPORTION_TOLERANCE = 0.01
 
-/** Null unless the sizes differ and can be those of the same picture. */
+/** Null unless the sizes can be those of the same picture. */
 function enlargement(from: PictureSize, to: PictureSize): Affine2D | null {
   const x = (to.width ?? 0) / (from.width ?? 0)
   const y = (to.height ?? 0) / (from.height ?? 0)
   const isSamePicture = x > 0 && Number.isFinite(x) && Math.abs(x / y - 1) < PROPORTION_TOLERANCE
-  return isSamePicture && (x !== 1 || y !== 1) ? [x, 0, 0, y, 0, 0] : null
+  return isSamePicture ? [x, 0, 0, y, 0, 0] : null
 }
 
 /**
  * Once a layer shows its picture in another size: it takes up the same place in the composition as before, and so do
  * its children. Its masks, trackers, anchor and the points and lengths of its effects go on lying where they did in the
  * picture. Pictures of other proportions are others, and change nothing but the grids that lie over the whole of them.
+ * Whatever the layer showed before comes back as large as it was then.
  */
-export function keepPlacesInPicture({ layers }: Composition, layer: Layer, from: PictureSize, to: PictureSize): void {
-  const matrix = enlargement(from, to)
-  if (!matrix) return fitMeshes(layer.effects, from, to)
+export function keepPlacesInPicture(comp: Composition, layer: Layer, from: PictureSize, to: PictureSize): void {
+  const earlier = to.placeInDocument ? [] : (plainRecord(layer).earlierPictures ?? [])
+  const same = [from, ...earlier].find((picture) => enlargement(picture, to))
+  if (same !== from) fitMeshes(layer.effects, from, same ?? to)
+  const matrix = (same && enlargement(same, to)) ?? IDENTITY_AFFINE
+  const [x, , , y] = matrix
+  if (x !== 1 || y !== 1) enlargePicture(comp, layer, matrix)
+  const others = [from, ...earlier].flatMap((picture) => {
+    const { width, height } = picture
+    return picture !== same && width && height ? { width: width * x, height: height * y } : []
+  })
+  if (others.length > 0 && !to.placeInDocument) layer.earlierPictures = others
+}
+
+function enlargePicture({ layers }: Composition, layer: Layer, matrix: Affine2D) {
   const [x, , , y] = matrix
   for (const effect of layer.effects) scaleEffectPlaces(effect, matrix)
   const { anchor, scale } = layer.transform

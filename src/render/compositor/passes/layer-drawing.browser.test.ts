@@ -44,6 +44,11 @@ describe('a shape', () => {
     ])
   })
 
+  it('keeps the edges of a thin bar sharp while it grows from one side to the other', () => {
+    const bar = shape(9, 5, { 0: [20, 0, 0, 1, -4.5 * 20, -2.5], 8: [140, 3], 20: 1 })
+    expect([0, 1, 2, 3, 4].map((y) => pixelAt(bar, 4, y)[3])).toEqual([0, 1, 1, 1, 0])
+  })
+
   it('never has rounder corners than its smaller side allows', () => {
     const pill = shape(12, 6, { 0: centeredAt(6, 3), 8: [12, 6], 20: 100 })
     expect(alphas(pill, 3).slice(1, 11)).toEqual(Array(10).fill(1))

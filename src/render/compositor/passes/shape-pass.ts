@@ -64,8 +64,10 @@ void measure() {}
 float within(float reach) {
   // A thin line that is turned leaves most of its region free.
   float middle = distanceToShape(toLocal(gl_FragCoord.xy), U_SIZE.xy * 0.5);
-  if (middle > max(reach, 0.0) + length(U_M0.xy) + length(U_M0.zw)) return 0.0;
-  float part = sqrt(abs(U_M0.x * U_M0.w - U_M0.y * U_M0.z)) / float(PARTS);
+  vec2 pixel = vec2(length(U_M0.xy), length(U_M0.zw));
+  if (middle > max(reach, 0.0) + pixel.x + pixel.y) return 0.0;
+  // By the side on which the layer is scaled most, so that no edge is blurred.
+  float part = min(pixel.x, pixel.y) / float(PARTS);
   float sum = 0.0;
   for (int i = 0; i < PARTS * PARTS; i++) {
     vec2 aside = (vec2(i % PARTS, i / PARTS) + 0.5) / float(PARTS) - 0.5;

@@ -64,7 +64,7 @@ it.each(WAYS.flatMap((options) => [{ ...options, type: 'audio' } as const, { ...
 it.each(WAYS)('keeps what all pieces of a cut sound move, whichever of them goes inside (%o)', (options) => {
   const music = addSound('audio')
   const dancer = addNamed('Dancer')
-  modify(dancer, ROTATION, 'audio', { layerId: music })
+  for (const path of [ROTATION, WIDTH]) modify(dancer, path, 'audio', { layerId: music })
   actions.splitLayers([music], 2)
   const later = activeComp().layers.find(({ id, type }) => type === 'audio' && id !== music)!.id
   for (const ids of [[music], [later], [music, later], [dancer]]) {

@@ -1,4 +1,5 @@
 import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
+import { piecesOf } from '../../../document/evaluation/cut-pieces.ts'
 import { timeRemapPropertyOf } from '../../../document/evaluation/time-remap.ts'
 import { layerContentCenter, layerContentSize } from '../../../document/layers/content-box.ts'
 import {
@@ -125,7 +126,10 @@ export function wrapLayerSource(layer: Layer, outer: Composition, project: Proje
     const other = target === 'layer' && outer.layers.find((each) => each.id === id)
     if (!other) return id
     if (use !== 'sound') return null
-    if (!sounds.has(id)) sounds.set(id, mutedCopy(other, outer))
+    // Who follows a sound also follows what was cut from it.
+    for (const piece of piecesOf(other, outer.layers)) {
+      if (!sounds.has(piece.id)) sounds.set(piece.id, mutedCopy(piece, outer))
+    }
     return sounds.get(id)!.id
   })
   comp.layers = [inner, ...guides, ...sounds.values()]

@@ -39,19 +39,14 @@ export function beginBarDrag(mode: BarDragMode, layerId: string): BarDrag {
 function snappedDelta({ mode, layers }: BarDrag, delta: number, pxPerSec: number): number {
   const moved = (times: readonly number[]) => times.map((time) => time + delta)
   const options = { excludeLayerIds: new Set(layers.map(({ id }) => id)), includePlayhead: true }
-  if (mode !== 'move') {
-    const edges = layers.map(({ inPoint, outPoint }) => (mode === 'trim-in' ? inPoint : outPoint))
-    return delta + snapStep(moved(edges), [], pxPerSec, options)
-  }
-  const grabbed = layers.slice(0, 1)
-  const ends = layers.flatMap(({ inPoint, outPoint }) => [inPoint, outPoint])
-  const others = [
-    ...grabbed.map(({ outPoint }) => outPoint),
-    ...outerTimes(ends),
-    ...layers.flatMap(({ markerTimes }) => markerTimes),
-  ]
-  const starts = grabbed.map(({ inPoint }) => inPoint)
-  return delta + snapStep(moved(starts), moved(others), pxPerSec, options)
+  const ends = layers.map(({ inPoint, outPoint }) => {
+    if (mode === 'move') return [inPoint, outPoint]
+    return [mode === 'trim-in' ? inPoint : outPoint]
+  })
+  const [grabbed = []] = ends
+  const markers = mode === 'move' ? layers.flatMap(({ markerTimes }) => markerTimes) : []
+  const others = [...grabbed.slice(1), ...outerTimes(ends.flat()), ...markers]
+  return delta + snapStep(moved(grabbed.slice(0, 1)), moved(others), pxPerSec, options)
 }
 
 /**

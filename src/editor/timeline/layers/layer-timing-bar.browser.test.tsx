@@ -75,6 +75,20 @@ it('brings a copied rhythm and a song with a marker on each beat onto the playhe
   }
 })
 
+it('trims what was grabbed of a copied rhythm to the playhead with Shift', async () => {
+  const pieces = Array.from({ length: 8 }, (_, beat) => Math.round(beat * 14.0625) * FRAME).map((time) =>
+    addShape(time, time + 20 * FRAME),
+  )
+  store().setTime(7 * FRAME)
+  await mountRows({ height: 400 })
+  store().selectLayers(pieces)
+  for (const beside of [-6, 6]) {
+    await drag(pieces[0]!, 19.5 * FRAME, Math.round(-13 * FRAME * 100) + beside, 'Shift')
+    expect(times(pieces[0]!)[1]).toBe(7)
+    store().undo()
+  }
+})
+
 it('trims down to a frame, and film only as far as it reaches, without moving it in time', async () => {
   store().addAsset({ id: 'film', name: 'Film', type: 'video', duration: 4 })
   const film = store().addLayer('video', { assetId: 'film', assetDuration: 4 })

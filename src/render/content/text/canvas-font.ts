@@ -65,17 +65,26 @@ export function setLetterSpacing(canvas: TextCanvas, spacing: number): void {
 /** Greek capitals have no accents, but keep the two dots that part vowels. */
 const GREEK_LETTERS = /\p{Script=Greek}\p{M}*/gu
 const GREEK_ACCENTS = /[\u0300\u0301\u0313\u0314\u0342]/g
+const STRESS = /[\u0300\u0301\u0342]/
+const DOTS = '\u0308'
 
-/** Letter by letter, so that a part of a word looks as it does in the whole. */
-export function withCaps(text: string, { caps }: Pick<ResolvedTextStyle, 'caps'>): string {
+/**
+ * Letter by letter, so that a part of a word looks as it does in the whole; `before` is the character in front of it. An
+ * accent that parts two vowels leaves them dots: Μάιος becomes ΜΑΪΟΣ.
+ */
+export function withCaps(text: string, { caps }: Pick<ResolvedTextStyle, 'caps'>, before = ''): string {
   if (!caps) return text
-  const cased = caps === 'all' ? text.toUpperCase() : text
-  return cased.replace(GREEK_LETTERS, (letter) => letter.normalize('NFD').replace(GREEK_ACCENTS, '').normalize('NFC'))
+  const bare = text.replace(GREEK_LETTERS, (letter, index: number) => {
+    const isParted = /^[ιυ]$/i.test(letter) && STRESS.test((text[index - 1] ?? before).normalize('NFD'))
+    const plain = letter.normalize('NFD').replace(GREEK_ACCENTS, '')
+    return (isParted ? plain + DOTS : plain).normalize('NFC')
+  })
+  return caps === 'all' ? bare.toUpperCase() : bare
 }
 
 /** The text as it is drawn: in capitals where the style says so, and with Arabic letters in their joined forms. */
-export function displayText(text: string, style: Pick<ResolvedTextStyle, 'caps'>): string {
-  const cased = withCaps(text, style)
+export function displayText(text: string, style: Pick<ResolvedTextStyle, 'caps'>, before?: string): string {
+  const cased = withCaps(text, style, before)
   const clusters = hasArabic(cased) ? shapeArabic(cased) : null
   return clusters ? clusters.map(({ glyph }) => glyph).join('') : cased
 }

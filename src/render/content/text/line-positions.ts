@@ -66,7 +66,8 @@ export function* linePieces(styles: TextStyles, { line, placement }: PlacedLine)
 
 /** The text that draws a range of the line, its letters joined as within the line. */
 export function glyphsOf({ line, clusters }: PlacedLine, start: number, end: number, style: ResolvedTextStyle): string {
-  return clusters ? clusterGlyphs(clusters, start, end, style) : displayText(joinedSlice(line.text, start, end), style)
+  if (clusters) return clusterGlyphs(clusters, start, end, style)
+  return displayText(joinedSlice(line.text, start, end), style, line.text[start - 1])
 }
 
 /** The words in a range; in justified lines, the blanks between them differ from the font's. */

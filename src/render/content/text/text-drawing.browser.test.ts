@@ -536,6 +536,8 @@ it('leaves out the accents of Greek capitals, but not the dots that part vowels'
   const capitals = (caps: 'all' | 'small') => draw(text('Ώρα Μαΐου, café', { styleRuns: [run(0, 15, { caps })] })).drawn
   expect(capitals('all')).toEqual(['fill ΩΡΑ ΜΑΪΟΥ, CAFÉ'])
   expect(capitals('small')).toEqual(['fill Ωρα Μαϊου, café'])
+  const colored = { styleRuns: [run(0, 2, { caps: 'all' }), run(2, 5, { caps: 'all', fill: blue })] }
+  expect(draw(text('Μάιος', colored)).drawn).toEqual(['fill ΜΑ', 'fill ΪΟΣ'])
 })
 
 it('draws Arabic words that move as wholes in one go, as at rest', () => {

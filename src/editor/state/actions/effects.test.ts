@@ -90,6 +90,25 @@ it('pastes onto each layer what fits it, with points at the same place of the pi
   expect([namesOf('half'), namesOf('t')]).toEqual([[], []])
 })
 
+it('leaves points alone on a layer that grows like their own, whenever they are copied and pasted', () => {
+  const glow = effect('glow', 'Glow', { point: staticProperty({ x: 25, y: 0 }) })
+  openTestComp([testLayer('shape', 'a', { effects: [glow] }), testLayer('shape', 'twin')])
+  for (const id of ['a', 'twin']) {
+    actions.updateLayer(id, ({ props }) => {
+      if (props.type !== 'shape') return
+      props.shape.size.keyframes = [
+        { id: 'small', time: 0, value: { x: 100, y: 100 }, easing: 'linear' },
+        { id: 'large', time: 2, value: { x: 200, y: 200 }, easing: 'linear' },
+      ]
+    })
+  }
+  actions.setTime(0)
+  actions.copyEffects('a', ['glow'])
+  actions.setTime(2)
+  actions.pasteEffects(['twin'])
+  expect(layerNamed('twin').effects[0]!.params['point']!.value).toEqual({ x: 25, y: 0 })
+})
+
 it('bends the whole of each picture as that from which a mesh warp or puppet was copied or saved', () => {
   const point = (x: number, y: number) => staticProperty({ x, y })
   const bent = (size: number) => ({

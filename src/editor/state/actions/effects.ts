@@ -134,9 +134,12 @@ function pasteOnto(draft: EditorStoreState, layer: Layer, copied: CopiedEffects)
   let { effects: sources, pinned } = copied
   if (sourceLayerId !== layer.id) {
     const moved = copyRecord(copied.effects) as EffectInstance[]
-    const box = layerEffectBox(plainRecord(layer), comp, project, draft.currentTime)
-    remapPointParamsBetweenLayers(moved, copied.sourceBox, box)
-    fitDeformations(moved, copied.sourceBox, box)
+    const boxOf = (measured: Layer) => layerEffectBox(measured, comp, project, draft.currentTime)
+    const box = boxOf(plainRecord(layer))
+    // At the same time as the other one, so that layers which grow alike are alike.
+    const sourceBox = comp.layers.some(({ id }) => id === sourceLayerId) ? boxOf(sourceLayer) : copied.sourceBox
+    remapPointParamsBetweenLayers(moved, sourceBox, box)
+    fitDeformations(moved, sourceBox, box)
     sources = moved
     pinned = copyRecord(pinned) as PinnedGroupSnapshot[]
     const holders = [...moved, ...pinned.map(({ id, props }) => ({ id, params: props }))]

@@ -1,7 +1,9 @@
 import type { Region, RegionRing } from '../records/geometry-types.ts'
 import type { Contour, PathValue, Vec2 } from '../records/value-types.ts'
+import { contourCubics, controlPolygonLength } from './bezier.ts'
 import { fitSmoothPath } from './curve-fitting.ts'
 import { flattenPathToPolylines, flatteningTolerance, handleBox } from './flatten.ts'
+import { contourArea } from './hole-contours.ts'
 import { canEncloseArea } from './path-bounds.ts'
 import { listContours, rebuildPath } from './path-model.ts'
 import { ReferenceCurves } from './reference-curves.ts'
@@ -70,17 +72,23 @@ function cornersOf(points: readonly Vec2[]): readonly Vec2[] {
   return kept.length >= 3 ? kept : points
 }
 
+/** Whether a contour is only a gap between areas that touch, as is left where two of them share a curve. */
+function isSliver(contour: Contour): boolean {
+  const length = contourCubics(contour).reduce((sum, cubic) => sum + controlPolygonLength(cubic), 0)
+  return 2 * Math.abs(contourArea(contour)) <= TOUCHING_DISTANCE * length
+}
+
 /** One closed path for each polygon. What runs along a source contour gets that contour's curves back. */
 export function polygonsToPaths(region: Region, sources: readonly Contour[], tolerance: number): PathValue[] {
   const { size } = handleBox(sources)
   const curves = new ReferenceCurves(sources, tolerance, Math.max(1e-5, 1e-7 * size))
   return region.flatMap((polygon) => {
-    const contours = polygon.flatMap((ring): Contour[] => {
+    const [outer, ...holes] = polygon.map((ring): Contour => {
       const points = cornersOf(withoutRepeatedEnd(ring))
-      const vertices = points.length >= 3 ? fitSmoothPath(points, curves, tolerance) : []
-      return canEncloseArea(vertices) ? [{ closed: true, vertices }] : []
+      return { closed: true, vertices: points.length >= 3 ? fitSmoothPath(points, curves, tolerance) : [] }
     })
-    return contours.length > 0 ? rebuildPath(CLOSED, contours) : []
+    const isArea = (contour: Contour) => canEncloseArea(contour.vertices) && !isSliver(contour)
+    return outer && isArea(outer) ? rebuildPath(CLOSED, [outer, ...holes.filter(isArea)]) : []
   })
 }
 

@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest'
+import { mapPathAffine2D } from '../../../document/layers/shape-outlines.ts'
 import { contourArea } from '../../../document/paths/hole-contours.ts'
 import { cornerVertex, listContours } from '../../../document/paths/path-model.ts'
 import { primitiveShapePath } from '../../../document/paths/primitive-shapes.ts'
@@ -50,6 +51,14 @@ it('does not bring back a corner that was cut off', () => {
   const mask = { closed: true, vertices: [corner(300, 200), corner(1500, 300), corner(900, 1100)] }
   const [path] = combinePaths('intersect', [frame, mask])
   expect(Math.max(...path!.vertices.map(({ p }) => p.y))).toBeCloseTo(1080, 1)
+})
+
+it('fills a ring by a disc whose points lie elsewhere on the curve that they share, without slivers between them', () => {
+  const side = Math.SQRT1_2
+  const disc = sized('ellipse', 0, 200)
+  const ring = combinePaths('subtract', [disc, sized('ellipse', 0, 400)])
+  const filled = combinePaths('union', [...ring, mapPathAffine2D(disc, [side, side, -side, side, 0, 0])])
+  expect(filled.flatMap(listContours).map(({ vertices }) => vertices.length)).toEqual([4])
 })
 
 it('leaves only the fine tip of a shape whose rest is cut off', () => {

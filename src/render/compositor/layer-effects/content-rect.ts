@@ -15,13 +15,14 @@ import { actsAsAdjustmentLayer, isShapeLike } from '../../../document/records/va
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import type { LayerJob, LayerState } from '../../content/raster/layer-job.ts'
 import { effectivePath, readShapeLook, type ShapeLook } from '../../content/raster/shape-values.ts'
+import { frameOfText } from '../../content/text/text-frame.ts'
 import { linearArrayBounds, radialArrayBounds } from '../../effects/shaders/repeated-bounds.ts'
 import { bufferMatrix } from '../engine/buffer-space.ts'
 import type { EngineContext } from '../engine/engine-context.ts'
 import { adjustedFrame, effectSpaceMatrix, lengthScale } from '../engine/layer-space.ts'
 
 // What effects take for a layer's content. The editor's boxes are measured differently (content-box.ts): here a text
-// fills the composition, so that its effects stand still while it is typed.
+// fills the composition, so that its effects stand still while it is typed, until it is larger than that.
 
 const ORIGIN: Vec2 = { x: 0, y: 0 }
 
@@ -36,6 +37,8 @@ const knownRects = new WeakMap<LayerState['values'], CenteredRect>()
 
 /** In layer pixels. */
 export function localContentRect(engine: EngineContext, state: LayerState, comp: Composition): CenteredRect {
+  // Its size changes once its font has loaded.
+  if (state.layer.type === 'text') return findContentRect(engine, state, comp)
   let rect = knownRects.get(state.values)
   if (!rect) knownRects.set(state.values, (rect = findContentRect(engine, state, comp)))
   return rect
@@ -72,7 +75,13 @@ export function localContentSize(engine: EngineContext, state: LayerState, comp:
   if (state.values.type === 'solid') return state.values.size ?? sizeOf(owner)
   if (type === 'image' || type === 'video') return sizeOf(assets.get(shownAssetId(state.values)) ?? owner, owner)
   if (type === 'precomp') return sizeOf(compositions.get(shownCompId(state.values)) ?? owner)
-  return sizeOf(owner)
+  return type === 'text' ? textSize(state, owner) : sizeOf(owner)
+}
+
+/** A long text that is scaled down or scrolls through the frame is larger than that. */
+function textSize(state: LayerState, comp: Composition): Vec2 {
+  const { x, y } = frameOfText(state)?.size ?? ORIGIN
+  return { x: Math.max(x, comp.width), y: Math.max(y, comp.height) }
 }
 
 /** Whether a layer's content ends only where its picture does. */

@@ -6,7 +6,7 @@ import { installEffectCatalogue } from '../../effects/catalogue/builtin-effects.
 import { defaultValues, drawEffect, effectDefinition } from '../../testing/effect-bench.ts'
 import { effect } from '../../testing/layer-effects.ts'
 import { bytesAt, picture, type Picture } from '../../testing/pass-bench.ts'
-import { box, nested, renderScene, scene, transformed } from '../../testing/scene-bench.ts'
+import { box, nested, renderScene, scene, textLayer, transformed } from '../../testing/scene-bench.ts'
 
 // What effects do where a layer ends.
 
@@ -100,4 +100,16 @@ describe('a solid that fills the frame', () => {
     const image = await draw([withDefaults('turing-pattern', settings)], FRAME, { r: 0.1, g: 0.1, b: 0.1, a: 1 })
     expect(different(pixelsOf(image).map((pixel) => pixel.map((byte) => Math.round(byte / 32))))).toHaveLength(1)
   })
+})
+
+it('a text that is larger than the composition, and scaled down, is wiped away evenly', async () => {
+  const shares: number[] = []
+  for (const completion of [0, 10, 50, 90]) {
+    const text = transformed(textLayer(SIZE, 'IIIIIIIIIIIIIIIIIIIIIIII', 40), { scale: staticProperty(vec2(15, 15)) })
+    const layer = { ...text, effects: [withDefaults('linear-wipe', { completion })] }
+    const { data } = await renderScene(scene(SIZE.width, SIZE.height, [layer]))
+    shares.push(data.reduce((sum, value, at) => sum + (at % 4 === 3 ? value : 0), 0))
+  }
+  const [whole = 0, ...left] = shares
+  expect(left.map((share) => share / whole)).toEqual([0.9, 0.5, 0.1].map((share) => expect.closeTo(share, 1) as number))
 })

@@ -69,9 +69,16 @@ function measuredText(comp: Composition, layer: Layer, t: number): TextGeometry 
 
 function textFrame(comp: Composition, layer: Layer, t: number): TextFrame | null {
   if (layer.props.type !== 'text') return null
-  const textState = shownTextStyle(layer.props.text, t)
-  const values = evaluateLayerValues(comp, layer, t)
-  const { fill, fillPaint: _fillPaint, strokePaint, ...input } = textLayoutInput({ layer, values, textState }, null)
+  return frameOfText({
+    layer,
+    values: evaluateLayerValues(comp, layer, t),
+    textState: shownTextStyle(layer.props.text, t),
+  })
+}
+
+/** Of a text layer that has been evaluated, before any animator. */
+export function frameOfText(state: Parameters<typeof textLayoutInput>[0]): TextFrame | null {
+  const { fill, fillPaint: _fillPaint, strokePaint, ...input } = textLayoutInput(state, null)
   const hasStrokes = strokePaint?.type !== 'none'
   const key = JSON.stringify([input, hasStrokes])
   if (fontChanges().all !== measuredWith || frames.size > MAX_KEPT) frames.clear()

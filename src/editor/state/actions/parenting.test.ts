@@ -100,17 +100,21 @@ it('keeps the way that a keyed layer turns when it leaves a mirrored parent, and
   expect(layerNamed('child').transform.rotation.keyframes[0]!.value).toBeCloseTo(25)
 })
 
-it.each(['parent', '3d parent'])(
-  'keeps the arc of a hop whose height is timed by itself under a turned %s',
-  (parentId) => {
+it.each([
+  ['parent', 'bezier'],
+  ['parent', 'linear'],
+  ['3d parent', 'linear'],
+] as const)(
+  'keeps the arc of a hop whose height is timed by itself under a turned %s, with %s keyframes',
+  (parentId, easing) => {
     const id = parentId === 'parent' ? 'keyed' : '3d'
     actions.setPropertyValue(parentId, 'transform.rotation', 30)
     actions.updateLayer(id, ({ threeD, transform: own }) => {
       const z = threeD ? { z: 40 } : {}
       const takeOff = { outHandle: { x: 0.33, y: 0.9 } }
       own.position.keyframes = [
-        { id: 'a', time: 0, value: { x: 0, y: 300, ...z }, easing: 'bezier', channelHandles: { y: takeOff } },
-        { id: 'b', time: 4, value: { x: 200, y: 100, ...z }, easing: 'bezier', inHandle: { x: 0.7, y: 1 } },
+        { id: 'a', time: 0, value: { x: 0, y: 300, ...z }, easing, channelHandles: { y: takeOff } },
+        { id: 'b', time: 4, value: { x: 200, y: 100, ...z }, easing, inHandle: { x: 0.7, y: 1 } },
       ]
     })
     const places = () =>

@@ -20,11 +20,15 @@ function turnedHandles(
   turn: Turn,
   base: 0 | 1,
   handleOf: (channel: ChannelName) => Readonly<EaseHandle>,
+  isEven: (channel: ChannelName) => boolean,
 ): NamedHandle[] | null {
   const channels = channelsOf(way)
-  const { x } = handleOf('x')
-  if (channels.some((channel) => Math.abs(handleOf(channel).x - x) > FLAT)) return null
-  const ends = channels.map((channel) => (handleOf(channel).y - base) * channelOf(way, channel))
+  const eased = channels.filter((channel) => !isEven(channel))
+  const { x } = handleOf(eased[0] ?? 'x')
+  if (eased.some((channel) => Math.abs(handleOf(channel).x - x) > FLAT)) return null
+  // What moves evenly does so with handles of any length.
+  const heightOf = (channel: ChannelName) => (isEven(channel) ? x : handleOf(channel).y)
+  const ends = channels.map((channel) => (heightOf(channel) - base) * channelOf(way, channel))
   const [end, turnedWay] = [turn(arrayToVector(ends, way)), turn(way)]
   const least = FLAT * (vectorLength(turnedWay) + vectorLength(end))
   const isLost = (channel: ChannelName) =>
@@ -53,8 +57,11 @@ export function turnChannelHandles(keyframes: readonly Keyframe<Vector>[], turn:
     const isTimedApart = from.easing !== 'hold' && (from.channelHandles ?? to.channelHandles) !== undefined
     if (!isTimedApart || isSpatialSegment(from, to)) return
     const way = subtractVectors(to.value, from.value)
-    const leaving = turnedHandles(way, turn, 0, (channel) => leavingHandle(from, channel))
-    const arriving = turnedHandles(way, turn, 1, (channel) => arrivingHandle(to, channel))
+    const isEven = (channel: ChannelName) =>
+      channelOf(way, channel) === 0 ||
+      [leavingHandle(from, channel), arrivingHandle(to, channel)].every(({ x, y }) => Math.abs(x - y) <= FLAT)
+    const leaving = turnedHandles(way, turn, 0, (channel) => leavingHandle(from, channel), isEven)
+    const arriving = turnedHandles(way, turn, 1, (channel) => arrivingHandle(to, channel), isEven)
     if (!leaving || !arriving) return
     turned[index] = withHandles(turned[index]!, 'outHandle', leaving)
     turned[index + 1] = withHandles(turned[index + 1]!, 'inHandle', arriving)

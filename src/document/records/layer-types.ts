@@ -381,8 +381,8 @@ export interface Layer {
    * do formulas that name it.
    */
   cutGroup?: string
-  /** The part that it showed of other sources, and what it shows since one of another length took their place. */
-  earlierSources?: { sourceIds: string[]; part: SourcePart; since: SourcePart }
+  /** What it showed of other sources, by their ids, and what it shows since the last of them was exchanged. */
+  earlierSources?: { parts: Record<string, SourcePart>; since: SourcePart }
   /** Of pictures of other proportions that it showed before: the sizes that they have with its present scale. */
   earlierPictures?: { width: number; height: number }[]
   /** False mutes the layer's sound. */

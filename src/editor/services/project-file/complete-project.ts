@@ -11,6 +11,7 @@ const MAX_SIDE = 30_000
 const isPositive: Check = (value) => isNumber(value) && (value as number) > 0
 const isReference: Check = (value) => value === null || isText(value)
 const isSourcePart = having({ offset: isNumber, length: isNumber })
+const isSourceParts: Check = (parts) => isRecord(parts) && Object.values(parts).every(isSourcePart)
 const isGuide = having({ id: isText, axis: (axis) => axis === 'x' || axis === 'y', pos: isNumber })
 const isFile = having({ path: isText, data: isText })
 const isColorConfig: Check = (config) =>
@@ -104,7 +105,7 @@ function completeLayer(layer: Fields, comp: Composition) {
   checkOptional(layer, {
     labelColor: isText,
     cutGroup: isText,
-    earlierSources: having({ sourceIds: listOf(isText), part: isSourcePart, since: isSourcePart }),
+    earlierSources: having({ parts: isSourceParts, since: isSourcePart }),
     earlierPictures: listOf(having({ width: isPositive, height: isPositive })),
     matteLayerId: isReference,
     rigidBody: isRecord,

@@ -109,6 +109,23 @@ it('lets children and links go on with the later half of what is cut alone, unle
   expect(seen()).toEqual(nearly(before))
 })
 
+it('lets children go on with whichever piece still moves as theirs did', () => {
+  openTestComp([])
+  const arm = addNamed('Arm')
+  const hand = addNamed('Hand')
+  actions.setLayerParent(hand, arm)
+  actions.splitLayers([arm], 3)
+  actions.splitLayers([arm], 2)
+  const others = activeComp().layers.flatMap(({ cutGroup, id }) => (cutGroup && id !== arm ? id : []))
+  for (const [moved, still] of [others, others.toReversed()]) {
+    actions.setPropertyValue(moved!, 'transform.position', { x: 0, y: 0 }, 2)
+    actions.removeLayers([arm])
+    expect(layerNamed(hand).parentId).toBe(still)
+    actions.undo()
+    actions.undo()
+  }
+})
+
 it('keeps later halves together when the earlier ones go', () => {
   openTestComp([])
   const film = addSound('video')

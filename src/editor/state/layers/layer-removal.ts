@@ -26,9 +26,6 @@ export function takeOutLayers(comp: Composition, isMeant: (layer: Layer) => bool
   return layers.filter(isMeant)
 }
 
-/** Who goes on with a piece that is there, whatever it looks like by now. */
-const PASSED_ON: ReadonlySet<LayerUse> = new Set(['sound', 'matte', 'outline', 'effect', 'link', 'focus'])
-
 /** What places a layer. Pieces of a cut that it names, and their effects, have the same name for all. */
 function placingOf({ transform }: Layer, layers: readonly Layer[]) {
   const named = new Map(
@@ -52,31 +49,46 @@ function movesAs(piece: Layer, layer: Layer, layers: readonly Layer[]): boolean 
   return isSameParent === true && isSameValue(placingOf(layer, layers), placingOf(piece, layers))
 }
 
+interface LostPiece {
+  layer: Layer
+  /** The pieces that stay. */
+  others: readonly Layer[]
+  /** The one that its children go on with; null if none moves as it did. */
+  parent?: Layer | null
+}
+
+function heirOf(lost: LostPiece, use: LayerUse, layers: readonly Layer[]): Layer | null | undefined {
+  const { layer, others } = lost
+  // A piece that was tracked anew has other trackers.
+  if (use === 'tracker') return others.find((other) => videoTrackers(layer).every(({ id }) => hasTracker(other, id)))
+  if (use !== 'parent') return others[0]
+  // Sought only where there are children: it takes a while among hundreds of pieces.
+  if (lost.parent === undefined) lost.parent = others.find((other) => movesAs(other, layer, layers)) ?? null
+  return lost.parent
+}
+
 /** Who follows a layer of which only a piece goes follows one that stays. */
 function passOnFollowers(comp: Composition, removedIds: ReadonlySet<string>) {
   const layers = plainRecord(comp.layers)
-  const heirs = new Map<string, { heir: Layer; uses: ReadonlySet<LayerUse> }>()
+  const lostPieces = new Map<string, LostPiece>()
   const effectHeirs = new Map<string, string | null>()
   for (const layer of layers) {
     if (!layer.cutGroup || !removedIds.has(layer.id)) continue
-    const heir = piecesOf(layer, layers).find(({ id }) => !removedIds.has(id))
+    const others = piecesOf(layer, layers).filter(({ id }) => !removedIds.has(id))
+    const [heir] = others
     if (!heir) continue
-    const uses = new Set(PASSED_ON)
-    // A piece that was tracked anew has other trackers.
-    if (videoTrackers(layer).every(({ id }) => hasTracker(heir, id))) uses.add('tracker')
-    if (movesAs(heir, layer, layers)) uses.add('parent')
-    heirs.set(layer.id, { heir, uses })
+    lostPieces.set(layer.id, { layer, others })
     for (const { id } of layer.effects) effectHeirs.set(id, matchingEffect(layer, id, heir)?.id ?? null)
   }
-  if (heirs.size === 0) return
+  if (lostPieces.size === 0) return
   for (const layer of comp.layers) {
     if (removedIds.has(layer.id)) continue
     const { cutGroup } = plainRecord(layer)
-    // A piece that names another one of the same layer means just that.
     const passOn: MapId = (id, target, use) => {
       if (target === 'effect') return effectHeirs.get(id) ?? (effectHeirs.has(id) ? null : id)
-      const { heir, uses } = heirs.get(id) ?? {}
-      return heir && heir.cutGroup !== cutGroup && use && uses?.has(use) ? heir.id : id
+      const lost = use && lostPieces.get(id)
+      // A piece that names another one of the same layer means just that.
+      return lost && lost.layer.cutGroup !== cutGroup ? (heirOf(lost, use, layers)?.id ?? id) : id
     }
     mapLayerReferences(layer, passOn)
   }

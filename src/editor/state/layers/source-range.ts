@@ -75,10 +75,14 @@ export function lastOutPoint({ type }: Layer, { end }: SourceRange, frameDuratio
   return type === 'audio' ? end : nearestFrameEnd(end, 1 / frameDuration)
 }
 
-/** Up to where a layer may last that its source limits: at least a frame, and as long as each has a picture. */
-export function latestOutPoint({ type, inPoint }: Layer, { end }: SourceRange, frameDuration: number): number {
-  const lastPicture = type === 'audio' ? end : Math.ceil(end / frameDuration - 1e-6) * frameDuration
-  return Math.max(end, lastPicture, inPoint + frameDuration)
+/** Up to where each frame has a picture of the source. */
+export function lastPictureEnd({ type }: Layer, { end }: SourceRange, frameDuration: number): number {
+  return type === 'audio' ? end : Math.max(end, Math.ceil(end / frameDuration - 1e-6) * frameDuration)
+}
+
+/** Up to where a layer may last that its source limits: that far, but at least a frame. */
+export function latestOutPoint(layer: Layer, range: SourceRange, frameDuration: number): number {
+  return Math.max(lastPictureEnd(layer, range, frameDuration), layer.inPoint + frameDuration)
 }
 
 /** The same for its start: a layer that began within a frame would end within one, too, once it is moved to a frame. */

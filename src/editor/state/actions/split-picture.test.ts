@@ -73,7 +73,7 @@ it('lets children and links go on with the later half of what is cut alone, unle
   const arm = addNamed('Arm')
   const blur = EffectRegistry.get('gaussian-blur')!
   actions.addEffect(arm, blur.id, defaultEffectParams(blur))
-  const radius = `effects.${layerNamed(arm).effects[0]!.id}.params.radius`
+  const radius = `effects.${layerNamed(arm).effects[0]!.id}.radius`
   for (const path of ['transform.rotation', radius]) {
     actions.addOrUpdateKeyframe(arm, path, 1, 10)
     actions.addOrUpdateKeyframe(arm, path, 4, 70)
@@ -109,18 +109,21 @@ it('lets children and links go on with the later half of what is cut alone, unle
   expect(seen()).toEqual(nearly(before))
 })
 
-it('lets children go on with whichever piece still moves as theirs did', () => {
+it('lets children and links go on with whichever piece still moves as theirs did', () => {
   openTestComp([])
   const arm = addNamed('Arm')
   const hand = addNamed('Hand')
   actions.setLayerParent(hand, arm)
+  modify(hand, 'transform.opacity', 'parent', { source: { layerId: arm, path: 'transform.opacity' } })
   actions.splitLayers([arm], 3)
   actions.splitLayers([arm], 2)
   const others = activeComp().layers.flatMap(({ cutGroup, id }) => (cutGroup && id !== arm ? id : []))
   for (const [moved, still] of [others, others.toReversed()]) {
     actions.setPropertyValue(moved!, 'transform.position', { x: 0, y: 0 }, 2)
     actions.removeLayers([arm])
-    expect(layerNamed(hand).parentId).toBe(still)
+    const { parentId, transform } = layerNamed(hand)
+    expect(parentId).toBe(still)
+    expect(transform.opacity.modifiers).toMatchObject([{ source: { layerId: still } }])
     actions.undo()
     actions.undo()
   }

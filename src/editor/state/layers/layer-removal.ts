@@ -53,39 +53,48 @@ interface LostPiece {
   layer: Layer
   /** The pieces that stay. */
   others: readonly Layer[]
-  /** The one that its children go on with; null if none moves as it did. */
-  parent?: Layer | null
+  /** The first of them that moves as it did; null if none does. */
+  alike?: Layer | null
 }
 
+/** Sought only where something follows the piece: it takes a while among hundreds of them. */
+function alikePiece(lost: LostPiece, layers: readonly Layer[]): Layer | null {
+  if (lost.alike === undefined) lost.alike = lost.others.find((other) => movesAs(other, lost.layer, layers)) ?? null
+  return lost.alike
+}
+
+/** Children need a piece that moves as theirs did. All else goes on with one that is there, whatever it looks like by now. */
 function heirOf(lost: LostPiece, use: LayerUse, layers: readonly Layer[]): Layer | null | undefined {
   const { layer, others } = lost
   // A piece that was tracked anew has other trackers.
   if (use === 'tracker') return others.find((other) => videoTrackers(layer).every(({ id }) => hasTracker(other, id)))
-  if (use !== 'parent') return others[0]
-  // Sought only where there are children: it takes a while among hundreds of pieces.
-  if (lost.parent === undefined) lost.parent = others.find((other) => movesAs(other, layer, layers)) ?? null
-  return lost.parent
+  const alike = alikePiece(lost, layers)
+  return use === 'parent' ? alike : (alike ?? others[0])
 }
 
 /** Who follows a layer of which only a piece goes follows one that stays. */
 function passOnFollowers(comp: Composition, removedIds: ReadonlySet<string>) {
   const layers = plainRecord(comp.layers)
   const lostPieces = new Map<string, LostPiece>()
-  const effectHeirs = new Map<string, string | null>()
+  const effectOwners = new Map<string, LostPiece>()
   for (const layer of layers) {
     if (!layer.cutGroup || !removedIds.has(layer.id)) continue
     const others = piecesOf(layer, layers).filter(({ id }) => !removedIds.has(id))
-    const [heir] = others
-    if (!heir) continue
-    lostPieces.set(layer.id, { layer, others })
-    for (const { id } of layer.effects) effectHeirs.set(id, matchingEffect(layer, id, heir)?.id ?? null)
+    if (others.length === 0) continue
+    const lost = { layer, others }
+    lostPieces.set(layer.id, lost)
+    for (const { id } of layer.effects) effectOwners.set(id, lost)
   }
   if (lostPieces.size === 0) return
   for (const layer of comp.layers) {
     if (removedIds.has(layer.id)) continue
     const { cutGroup } = plainRecord(layer)
     const passOn: MapId = (id, target, use) => {
-      if (target === 'effect') return effectHeirs.get(id) ?? (effectHeirs.has(id) ? null : id)
+      if (target === 'effect') {
+        const owner = effectOwners.get(id)
+        const heir = owner && heirOf(owner, 'link', layers)
+        return heir ? (matchingEffect(owner.layer, id, heir)?.id ?? null) : id
+      }
       const lost = use && lostPieces.get(id)
       // A piece that names another one of the same layer means just that.
       return lost && lost.layer.cutGroup !== cutGroup ? (heirOf(lost, use, layers)?.id ?? id) : id

@@ -61,6 +61,14 @@ it.each(WAYS.flatMap((options) => [{ ...options, type: 'audio' } as const, { ...
   },
 )
 
+it.each(WAYS)('keeps what music moves that is lowered beneath a voice (%o)', (options) => {
+  const music = addSound('audio')
+  const voice = actions.addLayer('audio', { assetId: 'audio', assetDuration: 20 })
+  modify(music, 'props.audio.volume', 'audio', { layerId: voice, multiplier: { value: -20, keyframes: [] } })
+  modify(addNamed('Dancer'), ROTATION, 'audio', { layerId: music })
+  expect(changeOfPicture(TIMES, () => actions.precompose([music], options))).toBeNull()
+})
+
 it.each(WAYS)('keeps what all pieces of a cut sound move, whichever of them goes inside (%o)', (options) => {
   const music = addSound('audio')
   const dancer = addNamed('Dancer')

@@ -3,10 +3,11 @@ import { restoreLayer3DValues } from '../../../document/layers/three-d-values.ts
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { isCameraLayer, isLayer3D } from '../../../document/records/three-d-switch.ts'
+import { mediumOf } from '../../../document/records/value-predicates.ts'
 import { copyLayersAsNew, PIECES_FOLLOWED } from './layer-copies.ts'
 import { type LayerUse, mapLayerReferences } from './layer-references.ts'
 import { setParenting } from './parenting.ts'
-import { bakeLostSources } from './property-links.ts'
+import { bakeLostSources, bakeModifiers } from './property-links.ts'
 
 /** What a hidden, silent copy gives as well as the layer itself. */
 const GIVEN_BY_COPIES: ReadonlySet<LayerUse | undefined> = new Set(['tracker', 'matte', 'focus', 'effect', 'sound'])
@@ -24,10 +25,9 @@ function hiddenCopy(source: Layer): Layer {
 export function mutedCopy(sound: Layer, comp: Composition): Layer {
   const copy = { ...hiddenCopy(sound), effects: [] }
   setParenting(copy, {})
-  const { props } = copy
-  // Levels are those of the volume's keyframes.
-  if (props.type === 'audio') delete props.audio.volume.modifiers
-  if (props.type === 'video') delete props.video.volume.modifiers
+  // Music that is lowered beneath a voice also moves what follows it less.
+  bakeModifiers(comp, copy, (_, { path }) => path === `props.${sound.type}.volume`)
+  delete mediumOf(copy)?.volume.modifiers
   bakeLostSources(comp, copy, () => true)
   return copy
 }

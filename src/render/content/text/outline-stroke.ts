@@ -12,6 +12,7 @@ const SLACK = 0.25
 const FILLED = 240
 
 let worksheet: OffscreenCanvasRenderingContext2D | null = null
+let strokeSheet: OffscreenCanvasRenderingContext2D | null = null
 
 type StrokeHalf = 'inside' | 'outside'
 
@@ -40,11 +41,24 @@ export function strokeTextOutline(
   else keepRim(filled, (canvas.lineWidth / 2) * scale, half === 'inside')
   sheet.putImageData(filled, 0, 0)
   sheet.globalCompositeOperation = 'source-in'
-  for (const { text, x } of words) sheet.strokeText(text, x, y)
+  if (words.length === 1) {
+    sheet.strokeText(words[0]!.text, words[0]!.x, y)
+  } else {
+    // Each word by itself would erase the others.
+    sheet.resetTransform()
+    sheet.drawImage(strokedWords(canvas, box, placed), 0, 0)
+  }
   canvas.save()
   canvas.resetTransform()
   canvas.drawImage(sheet.canvas, box.x, box.y)
   canvas.restore()
+}
+
+function strokedWords(canvas: TextCanvas, box: Rect, { words, y }: PlacedWords): OffscreenCanvas {
+  strokeSheet ??= context2D(new OffscreenCanvas(1, 1))
+  const sheet = sheetLike(strokeSheet, canvas, box)
+  for (const { text, x } of words) sheet.strokeText(text, x, y)
+  return sheet.canvas
 }
 
 /** The canvas's pixels that the stroke can touch; null when there are none. */

@@ -532,6 +532,20 @@ it('sets words as far apart as their blanks are wide, whatever a font kerns the 
   }
 })
 
+it.each([{ strokePosition: 'inside' as const }, { strokeColor: { ...blue, a: 0.5 } }])(
+  'strokes every word of a font that kerns letters with blanks, with %o',
+  (style) => {
+    const stroked = (content: string) => {
+      const styleRuns = [run(0, content.length, { strokeWidth: 4, strokeColor: blue, ...style })]
+      const { columns, rows, pixel } = draw(
+        text(content, { fontWeight: 700, fontSize: 80, strokeOverFill: true, styleRuns }),
+      )
+      return columns.reduce((sum, x) => sum + rows.filter((y) => pixel(x, y)[2]! > 60).length, 0)
+    }
+    expect(stroked('a, a, a,') / stroked('a,')).toBeCloseTo(3, 1)
+  },
+)
+
 it('leaves out the accents of Greek capitals, but not the dots that part vowels', () => {
   const capitals = (caps: 'all' | 'small') => draw(text('Ώρα Μαΐου, café', { styleRuns: [run(0, 15, { caps })] })).drawn
   expect(capitals('all')).toEqual(['fill ΩΡΑ ΜΑΪΟΥ, CAFÉ'])

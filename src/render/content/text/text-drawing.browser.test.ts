@@ -546,6 +546,11 @@ it.each([{ strokePosition: 'inside' as const }, { strokeColor: { ...blue, a: 0.5
   },
 )
 
+it('leaves the order of words to the canvas where they run against the direction that is set', () => {
+  const styleRuns = [run(0, 8, { direction: 'rtl' })]
+  expect(draw(text('a, b, c,', { fontWeight: 700, styleRuns })).drawn).toEqual(['fill a, b, c,'])
+})
+
 it('leaves out the accents of Greek capitals, but not the dots that part vowels', () => {
   const capitals = (caps: 'all' | 'small') => draw(text('Ώρα Μαΐου, café', { styleRuns: [run(0, 15, { caps })] })).drawn
   expect(capitals('all')).toEqual(['fill ΩΡΑ ΜΑΪΟΥ, CAFÉ'])

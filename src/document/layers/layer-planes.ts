@@ -9,6 +9,9 @@ export interface CenteredRect {
   size: Vec2
 }
 
+/** As of a circle that is still to grow from nothing. */
+export const isEmptyRect = ({ size }: CenteredRect) => size.x < 1e-6 || size.y < 1e-6
+
 /** The box round all vertices, at least one pixel wide and high. */
 export function pathVertexBounds(path: PathValue): CenteredRect {
   let minX = Infinity

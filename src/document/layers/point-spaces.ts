@@ -12,7 +12,7 @@ import { actsAsAdjustmentLayer, isConnectorOrHull, isVec2 } from '../records/val
 import type { Vec2 } from '../records/value-types.ts'
 import { layerContentBox, layerContentCenter, type MediaSources } from './content-box.ts'
 import { layerDisplayMatrix, parentLayerMatrix2D } from './layer-placement.ts'
-import type { CenteredRect } from './layer-planes.ts'
+import { type CenteredRect, isEmptyRect } from './layer-planes.ts'
 import { stabilizationMatrix } from './tracker-matrices.ts'
 
 /** Effects whose points are no places on the layer. */
@@ -246,13 +246,16 @@ export function remapLayerSpacePoints(
   }
 }
 
-/** Gives the points of effects the same place in another layer's box, as a share of it. Changes them in place. */
+/**
+ * Gives the points of effects the same place in another layer's box, as a share of it. Changes them in place. What has no
+ * size yet leaves them alone: they would all fall into its middle for good.
+ */
 export function remapPointParamsBetweenLayers(
   effects: readonly EffectInstance[],
   from: CenteredRect,
   to: CenteredRect,
 ): void {
-  if (from.size.x < 1e-6 || from.size.y < 1e-6) return
+  if (isEmptyRect(from) || isEmptyRect(to)) return
   const scaled = ({ x, y }: Vec2): Vec2 => ({ x: (x / from.size.x) * to.size.x, y: (y / from.size.y) * to.size.y })
   const move = ({ x, y }: Vec2): Vec2 => {
     const fromMiddle = scaled({ x: x - from.center.x, y: y - from.center.y })

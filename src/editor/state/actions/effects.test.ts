@@ -109,6 +109,31 @@ it('leaves points alone on a layer that grows like their own, whenever they are 
   expect(layerNamed('twin').effects[0]!.params['point']!.value).toEqual({ x: 25, y: 0 })
 })
 
+it('keeps the places of points that are pasted where their own or the other layer is still to grow from nothing', () => {
+  const glow = effect('glow', 'Glow', { point: staticProperty({ x: 25, y: 0 }) })
+  openTestComp([
+    testLayer('shape', 'a', { effects: [glow] }, { shapeSize: { x: 100, y: 100 } }),
+    testLayer('shape', 'big', {}, { shapeSize: { x: 200, y: 200 } }),
+  ])
+  actions.updateLayer('a', ({ props }) => {
+    if (props.type !== 'shape') return
+    props.shape.size.keyframes = [
+      { id: 'none', time: 0, value: { x: 0, y: 0 }, easing: 'linear' },
+      { id: 'whole', time: 2, value: { x: 100, y: 100 }, easing: 'linear' },
+    ]
+  })
+  const pasted = () => layerNamed('big').effects[0]!.params['point']!.value
+  actions.setTime(2)
+  actions.copyEffects('a', ['glow'])
+  actions.setTime(0)
+  actions.pasteEffects(['big'])
+  expect(pasted()).toEqual({ x: 50, y: 0 })
+  actions.undo()
+  actions.setPropertyValue('big', 'props.shape.size', { x: 0, y: 0 })
+  actions.pasteEffects(['big'])
+  expect(pasted()).toEqual({ x: 25, y: 0 })
+})
+
 it('bends the whole of each picture as that from which a mesh warp or puppet was copied or saved', () => {
   const point = (x: number, y: number) => staticProperty({ x, y })
   const bent = (size: number) => ({

@@ -3,6 +3,7 @@ import { getEffectDefinition } from '../../../document/effects/effect-definition
 import { initialParamState, migratePseudoControls } from '../../../document/effects/pseudo-effects.ts'
 import { layerEffectBox } from '../../../document/layers/content-box.ts'
 import { staticProperty } from '../../../document/layers/layer-factory.ts'
+import { isEmptyRect } from '../../../document/layers/layer-planes.ts'
 import { remapPointParamsBetweenLayers } from '../../../document/layers/point-spaces.ts'
 import { syncPseudoVector3DParams } from '../../../document/layers/pseudo-points-3d.ts'
 import { makeHoldOnly } from '../../../document/records/discrete-properties.ts'
@@ -136,8 +137,9 @@ function pasteOnto(draft: EditorStoreState, layer: Layer, copied: CopiedEffects)
     const moved = copyRecord(copied.effects) as EffectInstance[]
     const boxOf = (measured: Layer) => layerEffectBox(measured, comp, project, draft.currentTime)
     const box = boxOf(plainRecord(layer))
-    // At the same time as the other one, so that layers which grow alike are alike.
-    const sourceBox = comp.layers.some(({ id }) => id === sourceLayerId) ? boxOf(sourceLayer) : copied.sourceBox
+    // At the same time as the other one, so that layers which grow alike are alike, unless it hasn't begun to grow.
+    const present = comp.layers.some(({ id }) => id === sourceLayerId) ? boxOf(sourceLayer) : copied.sourceBox
+    const sourceBox = isEmptyRect(present) ? copied.sourceBox : present
     remapPointParamsBetweenLayers(moved, sourceBox, box)
     fitDeformations(moved, sourceBox, box)
     sources = moved

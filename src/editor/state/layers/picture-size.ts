@@ -1,6 +1,6 @@
 import { applyAffineLinear2D, IDENTITY_AFFINE } from '../../../document/geometry/affine-2d.ts'
 import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
-import type { CenteredRect } from '../../../document/layers/layer-planes.ts'
+import { type CenteredRect, isEmptyRect } from '../../../document/layers/layer-planes.ts'
 import { pointParamSpace } from '../../../document/layers/point-spaces.ts'
 import { mapPathAffine2D } from '../../../document/layers/shape-outlines.ts'
 import { isMeshWarpParamId, parseMeshRect } from '../../../document/paths/mesh-warp-grid.ts'
@@ -112,8 +112,6 @@ function mapMesh(mesh: PropertyValue, [scaleX, , , scaleY, x, y]: Affine2D): Pro
   return { ...(mesh as object), pins: mapped } as unknown as PropertyValue
 }
 
-const isEmpty = ({ size }: CenteredRect) => size.x < 1e-6 || size.y < 1e-6
-
 /**
  * Lays what bends a whole picture over another one: the pins of puppets, and the grids of mesh warps, which say
  * themselves how large their picture was if that isn't known. Nothing fits a picture that has no size yet, such as a
@@ -122,8 +120,8 @@ const isEmpty = ({ size }: CenteredRect) => size.x < 1e-6 || size.y < 1e-6
 export function fitDeformations(effects: readonly EffectInstance[], from: CenteredRect | null, to: CenteredRect): void {
   for (const effect of effects) {
     if (effect.effectId !== 'mesh-warp' && effect.effectId !== 'puppet') continue
-    const area = from && !isEmpty(from) ? from : gridArea(effect)
-    if (!area || isEmpty(to)) continue
+    const area = from && !isEmptyRect(from) ? from : gridArea(effect)
+    if (!area || isEmptyRect(to)) continue
     moveDeformation(effect, -area.center.x, -area.center.y)
     scaleEffectPlaces(effect, [to.size.x / area.size.x, 0, 0, to.size.y / area.size.y, 0, 0])
     moveDeformation(effect, to.center.x, to.center.y)

@@ -1,7 +1,7 @@
 import { directionOf, isCombiningMark, isDigit, JOINER } from './character-classes.ts'
 import type { BidiRun, RangeMeasure, TextDirection } from './text-types.ts'
 
-function firstStrongDirection(text: string, start: number, end: number): TextDirection | null {
+export function firstStrongDirection(text: string, start = 0, end = text.length): TextDirection | null {
   for (let index = start; index < end;) {
     const code = text.codePointAt(index)!
     const direction = directionOf(code)

@@ -1,4 +1,5 @@
 import { fontChanges } from '../fonts/font-registry.ts'
+import { firstStrongDirection } from './bidi-runs.ts'
 import { applyCanvasFont, canvasFontText, setLetterSpacing } from './canvas-font.ts'
 import { hasArabic } from './character-classes.ts'
 import { effectiveFontSize } from './character-styles.ts'
@@ -62,11 +63,16 @@ function measureDrawn(canvas: TextCanvas, style: ResolvedTextStyle, text: string
   const parts = wordsAndBlanks(text)
   const metrics =
     parts.length > 1
-      ? metricsInRow(parts.map((part) => measureDrawn(canvas, style, part, letterSpacing)))
+      ? metricsInRow(asSeen(parts, text).map((part) => measureDrawn(canvas, style, part, letterSpacing)))
       : measureWord(canvas, style, text, letterSpacing)
   texts.set(key, metrics)
   keptCharacters += key.length + 10
   return metrics
+}
+
+/** The parts of a text from left to right. */
+function asSeen(parts: readonly string[], text: string): readonly string[] {
+  return firstStrongDirection(text) === 'rtl' ? parts.toReversed() : parts
 }
 
 function metricsInRow(parts: readonly GlyphMetrics[]): GlyphMetrics {

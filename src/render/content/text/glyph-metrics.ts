@@ -96,8 +96,8 @@ function measureWord(canvas: TextCanvas, style: ResolvedTextStyle, text: string,
   setLetterSpacing(canvas, letterSpacing)
   canvas.textBaseline = 'middle'
   canvas.textAlign = 'left'
-  // Joiners only work in text from right to left.
-  canvas.direction = hasArabic(text) ? 'rtl' : 'ltr'
+  // Joiners only work in text from right to left, and signs stand on its other side.
+  canvas.direction = hasArabic(text) || firstStrongDirection(text) === 'rtl' ? 'rtl' : 'ltr'
   const measured = canvas.measureText(text)
   return {
     width: measured.width,

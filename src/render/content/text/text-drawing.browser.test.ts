@@ -114,6 +114,7 @@ beforeAll(async () => {
 
 describe('drawn text', () => {
   const turned = { mode: 2, rotation: 90, scale: { x: 150, y: 0 } }
+  const slanted = { fontFamily: 'DejaVu Sans', fontSize: 200, italic: true }
   const stroked = [run(0, 9, { strokeWidth: 12, strokePosition: 'outside', strokeColor: blue })]
   it.each([
     ['italic', text('fjÅgf', { italic: true })],
@@ -138,16 +139,10 @@ describe('drawn text', () => {
       'with a cursor before the first letter of a tight line',
       animated(text('aaa', { boxSize: { x: 90, y: 60 }, lineHeight: 0.5 }), 'typewriter', { completion: 0, cursor: 2 }),
     ],
-    [
-      'italic from right to left at the edge of a box',
-      text('ا والله', {
-        fontFamily: 'DejaVu Sans',
-        fontSize: 200,
-        italic: true,
-        align: 'right',
-        boxSize: { x: 600, y: 300 },
-      }),
-    ],
+    ...['ا والله', 'זה, שלום'].map((content): [string, TextLayoutInput] => [
+      `italic ${content} at the edge of a box`,
+      text(content, { ...slanted, align: 'right', boxSize: { x: 1200, y: 300 } }),
+    ]),
     ['with strokes', text('WWWW', { styleRuns: stroked })],
     ['with turned and scaled words', animated(text('a considerably longer word'), 'random-word', turned)],
     ['with letters that blur', animated(text('blur'), 'random-letter', { mode: 2, blur: 12 })],

@@ -1,9 +1,9 @@
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { createLayer, staticProperty } from '../../document/layers/layer-factory.ts'
 import type { Asset } from '../../document/records/document-types.ts'
 import { createTestFilm, grayOfFrame } from '../../media/testing/test-film.ts'
 import { box, scene } from '../../render/testing/scene-bench.ts'
-import { type AudioDecoder, setAudioDecoder } from '../../sound/audio-analysis.ts'
+import { type AudioDecoder, forgetAudioAnalysis, setAudioDecoder } from '../../sound/audio-analysis.ts'
 import { getFrameCache } from '../cache/frame-cache-access.ts'
 import { createFakeEditor, type FakeEditor, projectOf } from '../testing/fake-editor.ts'
 import { layerAlphaHook } from './layer-alpha-hook.ts'
@@ -93,6 +93,8 @@ it('is up before the sound that moves a layer is analysed, which takes minutes f
   editor.set({ project: { ...projectOf({ ...comp, layers: [moved, heard] }), assets: [sound] } })
   const analyze = vi.fn<AudioDecoder>(() => new Promise(() => {}))
   setAudioDecoder(analyze)
+  // Whatever is rendered later on this page would wait for it.
+  onTestFinished(() => forgetAudioAnalysis(sound.id))
   await start('main').finally(() => setAudioDecoder(null))
   expect(analyze).toHaveBeenCalled()
   expect(await pixel()).toEqual([255, 0, 0, 255])

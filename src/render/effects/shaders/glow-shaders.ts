@@ -89,8 +89,8 @@ void main() {
 `
 
 // uTex0 the smaller pictures, smoothed; uTex1 the layer, uTex2 the largest picture. 23 mixes the light, 24 its strength,
-// 25 says that layers are blended as light is, 26 its saturation; 27 shows it without the layer. Where there is no light,
-// and where the layer is opaque, pixels take less work.
+// 25 says that layers are blended as light is, as only float frames are; 26 its saturation; 27 shows it without the layer.
+// Where there is no light, and where the layer is opaque, pixels take less work.
 export const GLARE_COMPOSITE_FRAG = `${GLARE_COMMON_GLSL}${DITHERING_GLSL}
 #ifdef COLOR_HDR
 const float NO_LIGHT = -1.0;
@@ -116,12 +116,14 @@ void main() {
   // A thin layer and the light on it cover as much as both are bright, or white ones would turn gray on white.
   float alpha = base.a;
   vec3 light = glow;
+#ifdef COLOR_HDR
   if (U_PARAMS1.y > 0.5) {
     alpha = mix(min(strongest, 1.0), 1.0, alpha);
     light += toLinear(base.rgb) * base.a;
     outColor = alpha > 1e-6 ? dithered(vec4(toDisplay(light / alpha), alpha)) : vec4(0.0);
     return;
   }
+#endif
   if (alpha > 0.0) light += toLinear(base.rgb * alpha);
   if (alpha < 1.0) {
     if (alpha > 0.0) strongest += toLinear(vec3(alpha)).r;

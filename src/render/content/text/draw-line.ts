@@ -16,7 +16,7 @@ const LONG_LINE = 800
 
 export function drawTextLine(drawing: TextDrawing, placed: PlacedLine, pass: TextPass): void {
   for (const piece of linePieces(drawing.geometry.styles, placed)) drawPiece(drawing, placed, piece, pass)
-  if (placed.line.hyphen && pass !== 'stroke') drawHyphen(drawing, placed)
+  if (placed.line.hyphen) drawHyphen(drawing, placed, pass)
   drawing.geometry.canvas.direction = 'ltr'
 }
 
@@ -78,11 +78,11 @@ function drawGroup(drawing: TextDrawing, placed: PlacedLine, piece: LinePiece, g
   canvas.restore()
 }
 
-/** In the style of the letter before it, with which it fades and moves, but without stroke and underline. */
-function drawHyphen(drawing: TextDrawing, placed: PlacedLine): void {
+/** In the style of the letter before it, with which it fades and moves. */
+function drawHyphen(drawing: TextDrawing, placed: PlacedLine, pass: TextPass): void {
   const { line, placement } = placed
   const { canvas, styles, input, boost } = drawing.geometry
-  const style = { ...styles.at(line.end - 1), strokeWidth: 0, underline: false }
+  const style = styles.at(line.end - 1)
   const alpha = Math.min(1, input.charAlphas?.[line.end - 1] ?? 1)
   if (alpha <= LEAST_ALPHA) return
   const transform = drawing.transforms?.[line.end - 1] ?? null
@@ -101,6 +101,6 @@ function drawHyphen(drawing: TextDrawing, placed: PlacedLine): void {
   const glyph = withTransformedStyle(drawing, hyphen, transform)
   canvas.save()
   canvas.globalAlpha *= alpha
-  drawMoved(drawing, glyph, transform, pivot, (run, on) => drawGlyphRun(drawing, on, run, 'fill'))
+  drawMoved(drawing, glyph, transform, pivot, (run, on) => drawGlyphRun(drawing, on, run, pass))
   canvas.restore()
 }

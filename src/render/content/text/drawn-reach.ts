@@ -66,20 +66,25 @@ export function lineReach(geometry: LaidOutText, placed: PlacedLine): LineReach 
     reach.above = Math.max(reach.above, ink.above + stroke - shift)
     reach.below = Math.max(reach.below, ink.below + stroke + shift)
   }
+  const addUnderline = (style: ResolvedTextStyle, x: number, width: number) => {
+    if (!style.underline) return
+    const { top, height } = underlineExtent(style)
+    reach.left = Math.max(reach.left, -x)
+    reach.right = Math.max(reach.right, x + width - placement.textW)
+    reach.below = Math.max(reach.below, top + height + letterMiddle(geometry, placed, style) - placed.y)
+  }
   for (const { run, start, end, style } of linePieces(styles, placed)) {
     const box = rangeBox(placed, run, start, end)
     const x = box.x - placement.textX
     addGlyphs(glyphsOf(placed, start, end, style), style, x, box.width, strokeReach(style, input))
-    if (!style.underline) continue
-    const { top, height } = underlineExtent(style)
-    reach.left = Math.max(reach.left, -x)
-    reach.right = Math.max(reach.right, x + box.width - placement.textW)
-    reach.below = Math.max(reach.below, top + height + letterMiddle(geometry, placed, style) - placed.y)
+    addUnderline(style, x, box.width)
   }
   if (line.hyphen) {
     const style = styles.at(line.end - 1)
-    const { width } = measureGlyphs(canvas, style, '-', 0)
-    addGlyphs('-', style, placement.hyphenX - placement.textX, width * style.charWidth, 0)
+    const x = placement.hyphenX - placement.textX
+    const width = measureGlyphs(canvas, style, '-', 0).width * style.charWidth
+    addGlyphs('-', style, x, width, strokeReach(style, input))
+    addUnderline(style, x, width)
   }
   return reach
 }

@@ -625,6 +625,16 @@ describe('words that turn and grow', () => {
     expect(highest(moved) - highest(still)).toBeCloseTo(70, 0)
   })
 
+  it('end in a hyphen of the same stroke and underline where they are parted', () => {
+    const parted = (style: Partial<StyleRun>) =>
+      draw(text('WWW', { align: 'left', boxSize: { x: 100, y: 100 }, styleRuns: [run(0, 3, style)] }))
+    const stroke = { strokeWidth: 4, strokeColor: blue }
+    expect(parted(stroke).drawn).toContain('stroke -')
+    expect(inkedColumns(parted({ ...stroke, fillPaint: { type: 'none' } }))).toEqual(inkedColumns(parted(stroke)))
+    // A hyphen is narrower than the room it takes.
+    expect(inkedColumns(parted({ underline: true }))[1]).toBeGreaterThan(inkedColumns(parted({}))[1]!)
+  })
+
   it('take the line below the blanks with them, also out of sight', () => {
     const styleRuns = [run(0, 8, { underline: true })]
     const hidden = draw(animated(text(' To be', { styleRuns }), 'transform-letter', { completion: 0 }))

@@ -3,11 +3,17 @@ import { registerEffectDefinitions } from '../../../document/effects/effect-regi
 import type { EffectDefinition } from '../../../document/effects/effect-types.ts'
 import { cornerVertex } from '../../../document/paths/path-model.ts'
 import type { EffectInstance, Layer } from '../../../document/records/layer-types.ts'
+import { paintOfSlot } from '../actions/paint.ts'
 import { editorStore } from '../editor-store.ts'
 import { actions, activeComp, layerNamed, openTestComp, testLayer } from '../testing/test-store.ts'
 import { duplicateEffectsOnSelection, reorderEffectsOnSelection, toggleEffectOnSelection } from './effect-edits.ts'
 import { multiEditTargets } from './multi-edit-targets.ts'
-import { reverseGradientOnSelection, setGradientEndsFromBox, setPaintColorOnSelection } from './paint-edits.ts'
+import {
+  reverseGradientOnSelection,
+  setGradientEndsFromBox,
+  setGradientStopsOnSelection,
+  setPaintColorOnSelection,
+} from './paint-edits.ts'
 import {
   addModifierOnSelection,
   resetPropertyOnSelection,
@@ -220,6 +226,22 @@ describe('paints and texts', () => {
     })
     reverseGradientOnSelection('box', 'fill')
     expect(layerNamed('wide').props).toMatchObject({ shape: { fillPaint: { start: { x: 0.25 }, end: { x: -0.25 } } } })
+  })
+
+  it('leave the other colours of each gradient alone when one is changed', () => {
+    const [black, white] = [0, 1].map((level) => ({ r: level, g: level, b: level, a: 1 }))
+    const stops = (first = black!, last = black!) => [
+      { pos: 0, color: first },
+      { pos: 1, color: last },
+    ]
+    actions.setLayerPaint('box', 'fill', { type: 'linear', stops: stops() })
+    actions.setLayerPaint('wide', 'fill', { type: 'radial', stops: stops(black, white) })
+    const stopsOf = (id: string) => paintOfSlot(layerNamed(id), 'fill')?.stops
+    setGradientStopsOnSelection('box', 'fill', { stops: stops(red) })
+    expect([stopsOf('box'), stopsOf('wide')]).toEqual([stops(red), stops(red, white)])
+    const moved = stops(red).map((stop) => ({ ...stop, pos: stop.pos / 2 }))
+    setGradientStopsOnSelection('box', 'fill', { stops: moved })
+    expect(stopsOf('wide')).toEqual(moved)
   })
 
   it('make all texts bold, or none', () => {

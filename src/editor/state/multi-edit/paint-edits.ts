@@ -1,3 +1,4 @@
+import { isSameValue } from '../../../base/same-value.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { isGradientPaint } from '../../../document/records/value-predicates.ts'
 import type { Color, Gradient, Paint, Vec2 } from '../../../document/records/value-types.ts'
@@ -51,9 +52,25 @@ export function setPaintColorOnSelection(layerId: string, slot: PaintSlot, color
   })
 }
 
+/** A stop that only gets another colour leaves the others alone, where a gradient has as many. */
+function withEditedStops(own: Gradient, from: Gradient, to: Gradient): Gradient {
+  const areAlike = own.length === to.length && from.length === to.length
+  if (!areAlike || to.some(({ pos }, index) => pos !== from[index]!.pos)) return to
+  return own.map((stop, index) => {
+    const before = new Map(Object.entries(from[index]!))
+    const changes = Object.entries(to[index]!).filter(([member, value]) => !isSameValue(value, before.get(member)))
+    return { ...stop, ...Object.fromEntries(changes) }
+  })
+}
+
 /** Each layer keeps the place and kind of its own gradient. */
 export function setGradientStopsOnSelection(layerId: string, slot: PaintSlot, { stops }: { stops?: Gradient }): void {
-  paintTargets(layerId, slot, (own) => (own && isGradientPaint(own) ? { ...own, ...(stops && { stops }) } : null))
+  const edited = findActiveLayer(getState().project, layerId)
+  const from = (edited && paintOfSlot(edited, slot)?.stops) ?? []
+  paintTargets(layerId, slot, (own) => {
+    if (!own || !isGradientPaint(own)) return null
+    return { ...own, ...(stops && { stops: withEditedStops(own.stops ?? [], from, stops) }) }
+  })
 }
 
 export function reversedGradient(paint: Paint): Paint {

@@ -52,3 +52,15 @@ it('fits a child as well as its parent, and flips both as one', () => {
   flipLayers('horizontal', [id, parent])
   expect(mirrored()).toEqual([1, -1])
 })
+
+it.each([
+  ['a photo with a gentle push as a whole', [100, 125], [-100, -125]],
+  ['a layer that pops up as a whole', [0, 110, 100], [-0, -110, -100]],
+  ['what turns round from here on at the playhead only', [100, 100], [-100, 100]],
+  ['what turns over anyway at the playhead only', [100, -100], [-100, -100]],
+])('flips %s', (_case, values, flipped) => {
+  for (const [time, x] of values.entries()) store().addOrUpdateKeyframe(id, 'transform.scale', time, { x, y: 100 })
+  flipLayers('horizontal', [id])
+  const { keyframes } = layerOf(id).transform.scale
+  expect(keyframes.map(({ value }) => value)).toEqual(flipped.map((x) => ({ x, y: 100 })))
+})

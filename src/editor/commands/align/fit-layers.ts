@@ -8,9 +8,10 @@ import { boundsOfLayerRect, movePositionInComp } from '../../../document/layers/
 import type { Composition } from '../../../document/records/document-types.ts'
 import { findLayer, withoutCarried } from '../../../document/records/layer-lookup.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
+import type { AnimatedProperty } from '../../../document/records/property-types.ts'
 import { isLayerLockedInComp } from '../../../document/records/solo-and-lock.ts'
 import { isPictureLayer } from '../../../document/records/three-d-switch.ts'
-import type { Vec2 } from '../../../document/records/value-types.ts'
+import type { Vec2, Vector } from '../../../document/records/value-types.ts'
 import { findActiveLayer, getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { runInUndoBatch } from '../../state/undo-history.ts'
@@ -110,12 +111,29 @@ export function fitLayersToComp(mode: FitMode, layerIds?: readonly string[]): vo
   })
 }
 
+/**
+ * Whether a layer grows or shrinks without ever turning over, as a photo with a gentle push does. Flipped at the playhead
+ * only, it would spin like a card; a layer of one size, or one that changes in steps, may be meant to turn round there.
+ */
+function growsOnOneSide({ keyframes }: AnimatedProperty<Vector>, axis: 'x' | 'y'): boolean {
+  const values = keyframes.map(({ value }) => value[axis])
+  const [least, most] = [Math.min(...values), Math.max(...values)]
+  return least < most && least * most >= 0 && keyframes.some(({ easing }) => easing !== 'hold')
+}
+
+function flipLayer(layer: Layer, axis: 'x' | 'y', time: number) {
+  if (!growsOnOneSide(layer.transform.scale, axis)) return scaleLayer(layer, time, { x: 1, y: 1, [axis]: -1 })
+  editorStore.getState().updateLayer(layer.id, ({ transform: { scale } }) => {
+    for (const holder of [scale, ...scale.keyframes]) holder.value = { ...holder.value, [axis]: -holder.value[axis] }
+  })
+}
+
 export function flipLayers(direction: 'horizontal' | 'vertical', layerIds?: readonly string[]): void {
   const { project, currentTime } = editorStore.getState()
   const comp = getActiveComp(project)
   if (!comp) return
-  const factor = direction === 'horizontal' ? { x: -1, y: 1 } : { x: 1, y: -1 }
+  const axis = direction === 'horizontal' ? 'x' : 'y'
   runInUndoBatch(() => {
-    for (const layer of withoutCarried(comp, changeableLayers(comp, layerIds))) scaleLayer(layer, currentTime, factor)
+    for (const layer of withoutCarried(comp, changeableLayers(comp, layerIds))) flipLayer(layer, axis, currentTime)
   })
 }

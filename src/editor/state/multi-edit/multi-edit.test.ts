@@ -1,8 +1,10 @@
 import { beforeEach, describe, expect, it } from 'vitest'
 import { registerEffectDefinitions } from '../../../document/effects/effect-registry.ts'
 import type { EffectDefinition } from '../../../document/effects/effect-types.ts'
+import { staticProperty } from '../../../document/layers/layer-factory.ts'
 import { cornerVertex } from '../../../document/paths/path-model.ts'
 import type { EffectInstance, Layer } from '../../../document/records/layer-types.ts'
+import type { PropertyValue } from '../../../document/records/value-types.ts'
 import { paintOfSlot } from '../actions/paint.ts'
 import { editorStore } from '../editor-store.ts'
 import { actions, activeComp, layerNamed, openTestComp, testLayer } from '../testing/test-store.ts'
@@ -239,6 +241,13 @@ describe('paints and texts', () => {
     const stopsOf = (id: string) => paintOfSlot(layerNamed(id), 'fill')?.stops
     setGradientStopsOnSelection('box', 'fill', { stops: stops(red) })
     expect([stopsOf('box'), stopsOf('wide')]).toEqual([stops(red), stops(red, white)])
+    for (const [id, value] of Object.entries({ box: stops(), wide: stops(black, white) })) {
+      actions.updateLayer(id, (layer) => {
+        layer.effects = [effect('fx', { params: { ramp: staticProperty<PropertyValue>(value) } })]
+      })
+    }
+    setPropertyOnSelection('box', 'effects.fx.ramp', stops(red), 0)
+    expect(layerNamed('wide').effects[0]!.params['ramp']!.value).toEqual(stops(red, white))
     const moved = stops(red).map((stop) => ({ ...stop, pos: stop.pos / 2 }))
     setGradientStopsOnSelection('box', 'fill', { stops: moved })
     expect(stopsOf('wide')).toEqual(moved)

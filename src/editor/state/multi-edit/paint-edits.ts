@@ -1,4 +1,3 @@
-import { isSameValue } from '../../../base/same-value.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { isGradientPaint } from '../../../document/records/value-predicates.ts'
 import type { Color, Gradient, Paint, Vec2 } from '../../../document/records/value-types.ts'
@@ -8,6 +7,7 @@ import { textStyleActions } from '../actions/text-styles.ts'
 import { findActiveLayer } from '../document-lookups.ts'
 import type { PaintSlot } from '../editor-store-types.ts'
 import { equivalentPaintSlot, PAINT_SLOT_PATHS } from '../properties/matching-properties.ts'
+import { withEditedStops } from '../properties/value-edits.ts'
 import { getState } from '../store-state.ts'
 import { editTargets } from './multi-edit-targets.ts'
 import { paintedBox } from './painted-box.ts'
@@ -49,17 +49,6 @@ export function setPaintColorOnSelection(layerId: string, slot: PaintSlot, color
     }
     // The stroke of the edited text is styled by its characters.
     return target === edited ? null : () => textStyleActions.setTextRangeStyle(target.id, { strokeColor: color })
-  })
-}
-
-/** A stop that only gets another colour leaves the others alone, where a gradient has as many. */
-function withEditedStops(own: Gradient, from: Gradient, to: Gradient): Gradient {
-  const areAlike = own.length === to.length && from.length === to.length
-  if (!areAlike || to.some(({ pos }, index) => pos !== from[index]!.pos)) return to
-  return own.map((stop, index) => {
-    const before = new Map(Object.entries(from[index]!))
-    const changes = Object.entries(to[index]!).filter(([member, value]) => !isSameValue(value, before.get(member)))
-    return { ...stop, ...Object.fromEntries(changes) }
   })
 }
 

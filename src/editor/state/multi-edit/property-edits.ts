@@ -17,7 +17,7 @@ import { defaultPropertyValue } from '../properties/default-values.ts'
 import { growLinkedAxes } from '../properties/linked-axes.ts'
 import { mapPropertyPath } from '../properties/matching-properties.ts'
 import { getPropertyAtPath } from '../properties/property-access.ts'
-import { followDrag, withEditedAxis } from '../properties/value-edits.ts'
+import { followDrag, withEditedAxis, withEditedStops } from '../properties/value-edits.ts'
 import { matchDimension } from '../properties/vector-dimensions.ts'
 import { SCALE_PATH } from '../scale-links.ts'
 import { getState } from '../store-state.ts'
@@ -81,7 +81,9 @@ export function setPropertyOnSelection(
       if (axis === 'z' && isVector(own) && !isVec3(own)) return null
       const [from, to] = [matchDimension(before, own), matchDimension(value, own)]
       const linked = isRelative && !axis && path === SCALE_PATH ? followLinkedScale(target, edited, value, time) : null
-      const next = linked ?? (isRelative ? (followDrag(own, from, to, axis) ?? to) : withEditedAxis(own, to, axis))
+      const areGradients = Array.isArray(own) && Array.isArray(before) && Array.isArray(value)
+      const typed = areGradients ? withEditedStops(own, before, value) : withEditedAxis(own, to, axis)
+      const next = linked ?? (isRelative ? (followDrag(own, from, to, axis) ?? to) : typed)
       const limited = isRelative ? clampValueToRange(next, propertyRange(target, mapped, time)) : next
       return () => writes.push({ id: target.id, path: mapped, value: limited })
     })

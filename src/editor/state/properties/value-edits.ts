@@ -2,7 +2,7 @@ import { isSameValue } from '../../../base/same-value.ts'
 import { addVectors, isVector, subtractVectors } from '../../../document/geometry/vectors.ts'
 import type { AxisName } from '../../../document/records/property-types.ts'
 import { isVec3 } from '../../../document/records/value-predicates.ts'
-import type { PropertyValue, Vector } from '../../../document/records/value-types.ts'
+import type { Gradient, PropertyValue, Vector } from '../../../document/records/value-types.ts'
 import { copyRecord, plainRecord } from '../working-copy.ts'
 
 /** Stores a copy. An equal value leaves the record as it is, so that nothing counts as changed. */
@@ -46,4 +46,15 @@ export function followDrag(
 export function withEditedAxis(value: PropertyValue, to: PropertyValue, axis?: AxisName): PropertyValue {
   const [vector, edited] = (axis && asVectors([value, to], axis)) || []
   return axis && vector && edited ? replaceAxis(vector, axis, edited) : to
+}
+
+/** A stop that only gets another colour leaves the others alone, where a gradient has as many. */
+export function withEditedStops(own: Gradient, from: Gradient, to: Gradient): Gradient {
+  const areAlike = own.length === to.length && from.length === to.length
+  if (!areAlike || to.some(({ pos }, index) => pos !== from[index]!.pos)) return to
+  return own.map((stop, index) => {
+    const before = new Map(Object.entries(from[index]!))
+    const changes = Object.entries(to[index]!).filter(([member, value]) => !isSameValue(value, before.get(member)))
+    return { ...stop, ...Object.fromEntries(changes) }
+  })
 }

@@ -348,6 +348,12 @@ describe('sound', () => {
     expect(valueAt(4, { additive: true }, 1.5)).toBeCloseTo(62.5, 9)
     expect(valueAt(4, { additive: true })).toBeCloseTo(87.5, 9)
     expect([0.5, 1.5, 2.7, 3.2].map((t) => valueAt(t, {}))).toEqual([25, 0, 50, 25])
+    // Evened out over 0.8 seconds, it dies away behind a piece and rises towards the next one.
+    const averageTime = 800
+    const evenedOut = [0.999, 1.1, 1.5, 1.76, 1.84, 2, 3.6].map((t) =>
+      Math.round(valueAt(t, { averageTime }) as number),
+    )
+    expect(evenedOut).toEqual([25, 19, 0, 20, 30, 50, 19])
   })
 
   it('that is still being analysed is silent and makes the frame wait', () => {

@@ -39,7 +39,8 @@ export function applyAudioLevel(
     layers.flatMap((layer) => audioSourceOf(layer, context, evaluate) ?? [])
   const level = modifier.additive
     ? accumulatedLevel(t, modifier, sourcesOf(piecesOf(named, comp.layers)), context.targetLayer?.inPoint ?? 0, comp)
-    : levelNow(t, modifier, sourcesOf(activePiecesOf(named, comp.layers, t)))
+    : (levelNow(t, modifier, sourcesOf(activePiecesOf(named, comp.layers, t))) ??
+      levelBesidePieces(t, modifier, () => sourcesOf(piecesOf(named, comp.layers))))
   return level === SILENCE ? value : addAmounts(value, modifier.axis, level.x, level.y, level.z)
 }
 
@@ -131,10 +132,34 @@ function loudestAt(t: number, modifier: AudioModifier, pieces: readonly AudioSou
   return levelVector(level, t, modifier)
 }
 
-function levelNow(t: number, modifier: AudioModifier, pieces: readonly AudioSource[]): Vec3 {
+/** Null while none of them is heard. */
+function levelNow(t: number, modifier: AudioModifier, pieces: readonly AudioSource[]): Vec3 | null {
+  if (pieces.length === 0) return null
   const level = loudestAt(t, modifier, pieces)
   for (const piece of pieces) isAnalysed(modifier, piece)
   return level
+}
+
+/** Well within a piece, as seen from its end, where it isn't active any more. */
+const BEFORE_END = 1e-4
+
+/**
+ * What is evened out over a time also rises towards a sound and dies away behind it, as within one: music beneath a voice
+ * that was cut right behind its words would jump up there.
+ */
+function levelBesidePieces(t: number, modifier: AudioModifier, piecesOfSound: () => readonly AudioSource[]): Vec3 {
+  const reach = settingAt(modifier.averageTime, t) / 2000
+  if (!(reach > 0)) return SILENCE
+  let level = 0
+  for (const piece of piecesOfSound()) {
+    const { inPoint, outPoint } = piece.layer
+    const nearest = t < inPoint ? inPoint : Math.max(inPoint, outPoint - BEFORE_END)
+    const share = 1 - Math.abs(t - nearest) / reach
+    if (share <= 0) continue
+    level = Math.max(level, share * audioLevelAt(nearest, modifier, piece))
+    isAnalysed(modifier, piece)
+  }
+  return levelVector(level, t, modifier)
 }
 
 /** What was heard from the start up to each step: x, y and z by turns. */

@@ -46,6 +46,20 @@ describe('the value of a variable', () => {
     expect(formatTextVariable(counter, 0, 25)).toBe(expected)
   })
 
+  it.each([24, 30, 50, 60])('counts down evenly at %i fps', (fps) => {
+    const keyframes = [120, 0].map((value, index) => {
+      return { id: `${index}`, time: 0.14 + index * 120, value, easing: 'linear' as const }
+    })
+    const counter = variable('counter', { counterValue: { value: 120, keyframes } })
+    const lengths = new Map<string | null, number>()
+    for (let frame = 0; frame < 120 * fps; frame++) {
+      const number = formatTextVariable(counter, 0.14 + frame / fps, fps)
+      lengths.set(number, (lengths.get(number) ?? 0) + 1)
+    }
+    const whole = [...lengths].slice(1, -1)
+    expect(whole).toEqual(Array.from({ length: 119 }, (_, index) => [String(119 - index), fps]))
+  })
+
   it('is the frame', () => {
     const frame = variable('frames', { frameOffset: staticProperty(0.5), padding: 5 })
     expect(formatTextVariable(frame, 2, 24)).toBe('00049')

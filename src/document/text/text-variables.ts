@@ -14,7 +14,10 @@ export function textVariableModifiers(content: AnimatedProperty<string>): readon
   )
 }
 
-/** Keeps a time that lies on a frame or a hundredth from showing the one before. */
+/**
+ * Keeps a time that lies on a frame or a hundredth from showing the one before, and a counter that lies halfway between
+ * two numbers from showing now the upper, now the lower one.
+ */
 const NUDGE = 1e-6
 
 const pad = (value: number, digits = 2) => String(value).padStart(digits, '0')
@@ -39,7 +42,7 @@ function clampDigits(digits: number | undefined, max: number): number {
 }
 
 function formatCounter(value: number, decimals: number, hasSeparator: boolean): string {
-  const digits = Math.abs(value).toFixed(decimals)
+  const digits = (Math.abs(value) + NUDGE / 10 ** decimals).toFixed(decimals)
   // A counter on its way through zero has no "-0".
   const sign = value < 0 && /[1-9]/.test(digits) ? '-' : ''
   if (!hasSeparator) return sign + digits

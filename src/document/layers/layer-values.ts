@@ -8,7 +8,7 @@ import type { Composition } from '../records/document-types.ts'
 import type { Layer, ShapeProps, TextProps, TextStyleSnapshot, VideoProps } from '../records/layer-types.ts'
 import type { AnimatedProperty } from '../records/property-types.ts'
 import { styleSnapshotAt } from '../text/style-snapshots.ts'
-import { expandTextVariables, textVariableModifiers } from '../text/text-variables.ts'
+import { expandTextVariables, mayShowOtherText, textVariableModifiers } from '../text/text-variables.ts'
 import { linkedOutline } from './layer-outlines.ts'
 import type { LayerValues, PaintValues, ShapeValues, TextValues, VideoValues } from './layer-state.ts'
 
@@ -169,7 +169,7 @@ function textValues(text: TextProps, t: number, fps: number, context: Evaluation
   if (text.boxSize) values.boxSize = evaluateProperty(text.boxSize, t, context)
   let { styleRuns } = own
   const variables = textVariableModifiers(text.content)
-  if (variables.length > 0) {
+  if (mayShowOtherText(values.content, variables)) {
     // Motion blur would show several numbers over each other.
     const frameTime = propertyKeyTime(text.content, timeOfSteps(t))
     const expanded = expandTextVariables(values.content, styleRuns, variables, frameTime, fps)

@@ -78,6 +78,13 @@ describe('a text with variables', () => {
     expect(expandTextVariables(plain, runs, [variable('time')], 1, 25)).toMatchObject({ text: plain, styleRuns: runs })
   })
 
+  it('is indented by its tabs, up to the next of the stops that all lines share', () => {
+    const { text, styleRuns, map } = expand('if a\n\tb\t// <time>\n\t\tc', 6, 7)
+    expect(text).toBe('if a\n    b   // 01:15\n        c')
+    expect(styleRuns).toMatchObject([{ start: 9, end: 10 }])
+    expect([5, 9, 13].map((index) => displayToRawIndex(map, index))).toEqual([5, 6, 8])
+  })
+
   it('is edited as if each value were one character', () => {
     const { map } = expand('T <time>')
     expect([-1, 1, 0].map((direction) => snapDisplayCaret(map, 4, direction))).toEqual([2, 7, 2])

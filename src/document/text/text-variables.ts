@@ -72,7 +72,18 @@ interface ExpandedText {
   map: TextVariableMap
 }
 
-/** Puts values in the place of names like "<time>". A value has the style of its name, and can't be split. */
+/** In characters, as code is mostly indented. */
+const TAB_STOPS = 4
+
+/** Whether a text may be shown in other characters than it is stored in. */
+export function mayShowOtherText(text: string, variables: readonly TextVariableModifier[]): boolean {
+  return variables.length > 0 || text.includes('\t')
+}
+
+/**
+ * Puts values in the place of names like "<time>", and blanks in the place of tabs. A value has the style of its name,
+ * and can't be split.
+ */
 export function expandTextVariables(
   text: string,
   styleRuns: StyleRun[] | undefined,
@@ -83,20 +94,24 @@ export function expandTextVariables(
   const named = new Map(variables.map((variable) => [variable.varName, variable]))
   const map: TextVariableMap = { segments: [], rawLength: text.length, displayLength: 0, atomicRanges: [] }
   let display = ''
+  let lineStart = 0
   let rawEnd = 0
   const append = (shown: string, end: number, atomic: boolean) => {
     const dispStart = display.length
+    const lineBreak = shown.lastIndexOf('\n')
+    if (lineBreak >= 0) lineStart = dispStart + lineBreak + 1
     display += shown
     map.segments.push({ rawStart: rawEnd, rawEnd: end, dispStart, dispEnd: display.length, atomic })
     if (atomic) map.atomicRanges.push({ start: dispStart, end: display.length })
     rawEnd = end
   }
-  for (const token of named.size > 0 ? text.matchAll(/<([a-z]+)>/g) : []) {
-    const variable = named.get(token[1]!)
-    const value = variable && formatTextVariable(variable, t, fps)
-    if (value === undefined || value === null) continue
-    if (token.index > rawEnd) append(text.slice(rawEnd, token.index), token.index, false)
-    append(value, token.index + token[0].length, true)
+  for (const { 0: token, 1: name, index } of text.matchAll(/\t|<([a-z]+)>/g)) {
+    const variable = name && named.get(name)
+    const value = variable ? formatTextVariable(variable, t, fps) : null
+    if (name && value === null) continue
+    if (index > rawEnd) append(text.slice(rawEnd, index), index, false)
+    const blanks = TAB_STOPS - ((display.length - lineStart) % TAB_STOPS)
+    append(value ?? ' '.repeat(blanks), index + token.length, true)
   }
   if (map.atomicRanges.length === 0) return { text, styleRuns, map: identityTextMap(text.length) }
   if (rawEnd < text.length) append(text.slice(rawEnd), text.length, false)

@@ -27,7 +27,7 @@ beforeEach(() => {
   ]
   const flat = transform(0, 0, 0, 0)
   const growing = transform(100, 100, 90)
-  growing.scale.keyframes = [0, 100].map((size, time) => ({
+  growing.scale.keyframes = [0, 70, 60].map((size, time) => ({
     ...{ id: `${time}`, time, easing: 'linear' },
     value: { x: size, y: size },
   }))

@@ -34,12 +34,19 @@ export function setParenting(layer: Layer, parenting: Partial<Parenting>) {
 /** Percent; of what is smaller, nothing is left to go by. */
 const SMALLEST_SCALE = 1e-3
 
-/** The composition with all layers at full size that have none at the time, as before they pop up. */
+const hasExtent = (scale: number) => Math.abs(scale) >= SMALLEST_SCALE
+
+/**
+ * The composition with all layers that have no size at the time, as before they pop up, in the size that they grow to:
+ * that of the last keyframe which shows them.
+ */
 function withoutCollapsedLayers(comp: Composition, time: number): Composition {
-  const sized = (scale: number) => (Math.abs(scale) < SMALLEST_SCALE ? 100 : scale)
   const layers = comp.layers.map((layer) => {
     const now = readTransform(comp, layer, layer.transform.scale, 'scale', time, true)
-    const scale = { x: sized(now.x), y: sized(now.y), ...('z' in now && { z: sized(now.z) }) }
+    const keyed = layer.transform.scale.keyframes.map(({ value }) => ({ z: 100, ...value }))
+    const sized = (scale: number, axis: 'x' | 'y' | 'z') =>
+      hasExtent(scale) ? scale : (keyed.map((value) => value[axis]).findLast(hasExtent) ?? 100)
+    const scale = { x: sized(now.x, 'x'), y: sized(now.y, 'y'), ...('z' in now && { z: sized(now.z, 'z') }) }
     return { ...layer, transform: { ...layer.transform, scale: staticProperty<Vector>(scale) } }
   })
   return { ...comp, layers }
@@ -47,7 +54,7 @@ function withoutCollapsedLayers(comp: Composition, time: number): Composition {
 
 /**
  * Gives a layer of a working copy another parent, or none, and turns its transform so that it stays where it is on
- * screen at the time. A parent without extent counts as if it had its full size: the layer would collapse with it for
+ * screen at the time. A parent without extent counts as if it had grown already: the layer would collapse with it for
  * good, or fly away when it grows.
  */
 export function changeParentKeepingLook(

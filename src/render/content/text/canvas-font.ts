@@ -59,7 +59,11 @@ function clampForCss(value: number, min: number, max: number): number {
 }
 
 export function setLetterSpacing(canvas: TextCanvas, spacing: number): void {
-  if ('letterSpacing' in canvas) canvas.letterSpacing = `${Number.isFinite(spacing) ? spacing : 0}px`
+  if (!('letterSpacing' in canvas)) return
+  const letterSpacing = `${Number.isFinite(spacing) ? spacing : 0}px`
+  canvas.letterSpacing = letterSpacing
+  // Since it was saved, the canvas doesn't tell its spacing until that changes, and sheets like it would lack it.
+  if (canvas.letterSpacing === '') Object.assign(canvas, { letterSpacing: '0px' }, { letterSpacing })
 }
 
 /** Greek capitals have no accents, but keep the two dots that part vowels. */

@@ -551,6 +551,19 @@ it.each([{ strokePosition: 'inside' as const }, { strokeColor: { ...blue, a: 0.5
   },
 )
 
+it.each([
+  ['move by word', {}, { completion: 50, softness: 0, position: { x: 0, y: 9 }, opacity: 100 }],
+  ['are widened', { charWidth: 1.5 }, null],
+])('strokes letters where they stand that are set apart and %s', (_, style, motion) => {
+  const widthOf = (members: Partial<TextLayoutInput>, stroke: Partial<StyleRun>) => {
+    const input = text('aa aaa', { letterSpacing: 20, styleRuns: [run(0, 6, { ...style, ...stroke })], ...members })
+    const [first, last] = inkedColumns(draw(motion ? animated(input, 'transform-word', motion) : input))
+    return last! - first!
+  }
+  const stroked = widthOf({ fill: { ...red, a: 0 } }, { strokeWidth: 2, strokeColor: blue })
+  expect(Math.abs(stroked - widthOf({}, {}))).toBeLessThan(6)
+})
+
 it('leaves the order of words to the canvas where they run against the direction that is set', () => {
   const styleRuns = [run(0, 8, { direction: 'rtl' })]
   expect(draw(text('a, b, c,', { fontWeight: 700, styleRuns })).drawn).toEqual(['fill a, b, c,'])

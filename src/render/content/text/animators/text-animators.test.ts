@@ -120,7 +120,8 @@ describe('a transition', () => {
     ['word', 'きみ\u3000の', [1, 1, 1, 0]],
     ['letter', 'きみ\u3000の', [1, 0.5, 1, 0]],
     ['word', 'Où\u00a0? a', [1, 1, 1, 1, 1, 0]],
-  ])('has no %s for a blank: %s', (kind, content, expected) => {
+    ['letter', '1 1⁄12 l', [1, 1, 0.5, 0.5, 0.5, 0.5, 1, 0]],
+  ])('has no %s for a blank, and one for a fraction: %s', (kind, content, expected) => {
     const { charAlphas } = animate(text(content), [[`transform-${kind}`, { completion: 50, softness: 100 }]])
     expect(charAlphas).toEqual(expected)
   })

@@ -120,7 +120,8 @@ const BASE_KEY_OF_CHOICE = new Map<string, BaseStyleKey>([
   ['leading', 'lineHeight'],
   ['tracking', 'letterSpacing'],
 ])
-const CHARACTER_KEYS = ['bold', 'underline', 'strokePosition', 'charWidth', 'caps', 'script', 'direction'] as const
+/** Not whether it's raised or lowered: that is chosen for single letters, as in m² or 1/2, and no title begins so. */
+const CHARACTER_KEYS = ['bold', 'underline', 'strokePosition', 'charWidth', 'caps', 'direction'] as const
 
 /** Remembers a style that the user chose for a range of text. What a preview shows isn't chosen yet. */
 export function rememberTextStyleChoice(choice: StylePatch): void {

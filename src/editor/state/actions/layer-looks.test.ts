@@ -31,6 +31,11 @@ describe('the style of a text', () => {
     expect(textOf('title').styleRuns).toEqual([])
   })
 
+  it('is no example for the next text where a letter is raised', () => {
+    actions.setTextRangeStyle('title', { script: 'super', underline: true }, { start: 4, end: 5 })
+    expect(rememberedTextStyle().chars).toEqual({ underline: true })
+  })
+
   it('gives a stroke that becomes visible a width, and keeps one that is there', () => {
     const half = { ...red, a: 0.5 }
     actions.setTextRangeStyle('title', { strokeColor: half }, { start: 0, end: 2 })

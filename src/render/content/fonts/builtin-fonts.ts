@@ -9,8 +9,11 @@ import { hasFontFaces, loadFontFace } from './font-platform.ts'
 import { bumpFamilyRevision, FONT_LOADER_PRIORITY, registerFontLoader } from './font-registry.ts'
 
 const FONT_PATH = '/fonts/inter-variable-latin.woff2'
-/** What the file above lacks, such as Polish, Czech and Turkish letters. */
+/** Fractions such as ⅓, ← and → and ≈ ≠ ≤ ≥ of the whole InterVariable.woff2 (npm inter-ui 4.1.1, opsz 14). */
+const SIGNS_PATH = '/fonts/inter-variable-signs.woff2'
+/** What the first file lacks, such as Polish, Czech and Turkish letters. */
 const MORE_LETTERS = [
+  [SIGNS_PATH, 'U+2150-215E, U+2189, U+2190, U+2192, U+2248, U+2260, U+2264-2265'],
   [cyrillicExtUrl, unicodeRanges['cyrillic-ext']],
   [cyrillicUrl, unicodeRanges.cyrillic],
   [greekExtUrl, unicodeRanges['greek-ext']],

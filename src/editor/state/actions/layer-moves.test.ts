@@ -2,7 +2,11 @@ import { beforeEach, describe, expect, it } from 'vitest'
 import { interpolateKeyframes } from '../../../document/evaluation/keyframe-interpolation.ts'
 import { isLayerActiveAt } from '../../../document/geometry/draw-rules.ts'
 import { composeLayerMatrix2D } from '../../../document/layers/layer-matrices.ts'
+import type { AnimatedProperty } from '../../../document/records/property-types.ts'
+import { formatTextVariable, textVariableModifiers } from '../../../document/text/text-variables.ts'
 import { editorStore } from '../editor-store.ts'
+import { getPropertyAtPath } from '../properties/property-access.ts'
+import { modify } from '../testing/picture-trial.ts'
 import { actions, activeComp, layerNamed, layerNames, openTestComp, testLayer } from '../testing/test-store.ts'
 
 beforeEach(() => openTestComp(['0', '1', '2', '3', '4'].map((id) => testLayer('shape', id))))
@@ -34,6 +38,34 @@ describe('layers in time', () => {
     expect(opacity.modifiers).toMatchObject([{ amplitude: { keyframes: [{ time: 4 }] } }])
     actions.moveLayerBoundsToTime(['0'], 'out', 5)
     expect(times('0')).toEqual([-5, 5])
+  })
+
+  it('count down from the same number', () => {
+    openTestComp([testLayer('text', 'clock')])
+    const countdown = (from: number) => {
+      const keyframes = [0, 10].map((time) => ({
+        id: `${time}`,
+        time,
+        value: from * (1 - time / 5),
+        easing: 'linear' as const,
+      }))
+      return { value: 0, keyframes }
+    }
+    modify('clock', 'props.text.content', 'textvar', { timeOffset: countdown(10) })
+    modify('clock', 'props.text.content', 'textvar', { mode: 'frames', frameOffset: countdown(250) })
+    function shown(frame: number) {
+      const content = getPropertyAtPath(layerNamed('clock'), 'props.text.content') as AnimatedProperty<string>
+      return textVariableModifiers(content).map((variable) => formatTextVariable(variable, frame / 25, 25))
+    }
+    const numbers = [0, 1, 100, 249].map(shown)
+    expect(numbers).toEqual([
+      ['00:10', '250'],
+      ['00:09', '249'],
+      ['00:06', '150'],
+      ['00:00', '1'],
+    ])
+    actions.moveLayersInTime([{ id: 'clock', targetIn: 2 }])
+    expect([50, 51, 150, 299].map(shown)).toEqual(numbers)
   })
 
   it.each([25, 30_000 / 1001])('end and step on the very frame after a drag at %f frames a second', (fps) => {

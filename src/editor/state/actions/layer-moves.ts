@@ -53,7 +53,7 @@ function moveLayersInTime(moves: readonly { id: string; targetIn: number }[]) {
   changeActiveComp((comp) => {
     const targets = new Map(moves.map(({ id, targetIn }) => [id, targetIn]))
     for (const { layer } of movableLayers(comp, targets.keys())) {
-      shiftLayerTime(layer, targets.get(layer.id)! - layer.inPoint, { isLastChange: true })
+      shiftLayerTime(layer, targets.get(layer.id)! - layer.inPoint, comp.fps, { isLastChange: true })
     }
   })
 }
@@ -61,7 +61,7 @@ function moveLayersInTime(moves: readonly { id: string; targetIn: number }[]) {
 function moveLayerBoundsToTime(layerIds: readonly string[], edge: 'in' | 'out', time: number) {
   changeActiveComp((comp) => {
     for (const { layer } of movableLayers(comp, layerIds)) {
-      shiftLayerTime(layer, time - (edge === 'in' ? layer.inPoint : layer.outPoint))
+      shiftLayerTime(layer, time - (edge === 'in' ? layer.inPoint : layer.outPoint), comp.fps)
     }
   })
 }
@@ -71,7 +71,7 @@ function sequenceLayers(layerIds: readonly string[], order: StaggerOrder) {
     const entries = staggerOrder(movableLayers(comp, layerIds), order)
     let cursor = entries[0]?.layer.inPoint ?? 0
     for (const { layer } of entries) {
-      shiftLayerTime(layer, cursor - layer.inPoint)
+      shiftLayerTime(layer, cursor - layer.inPoint, comp.fps)
       cursor = layer.outPoint
     }
   })

@@ -129,7 +129,7 @@ function rejoinPieces(copies: readonly Layer[], sources: readonly Layer[], prese
 function bringBeforeEnd(layers: readonly Layer[], { duration, fps }: Composition, time: number) {
   const start = Math.min(...layers.filter((layer) => !isCameraLayer(layer)).map(({ inPoint }) => inPoint))
   if (start < duration || start === Infinity) return
-  for (const layer of layers) shiftLayerTime(layer, roundToFrame(time, fps) - start)
+  for (const layer of layers) shiftLayerTime(layer, roundToFrame(time, fps) - start, fps)
 }
 
 function pasteLayers(): readonly Layer[] {

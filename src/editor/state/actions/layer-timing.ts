@@ -38,7 +38,7 @@ function staggerLayers(layerIds: readonly string[], mode: 'layers' | LayerEdge, 
     staggerOrder(movable, order).forEach(({ layer }, position) => {
       const offset = position * frames * frame
       const { inPoint, outPoint } = layer
-      if (mode === 'layers') return shiftLayerTime(layer, offset)
+      if (mode === 'layers') return shiftLayerTime(layer, offset, fps)
       if (mode === 'in') layer.inPoint = Math.max(Math.min(0, inPoint), Math.min(outPoint - frame, inPoint + offset))
       else layer.outPoint = Math.max(inPoint + frame, outPoint + offset)
       clampLayerToSource(layer, project, frame)

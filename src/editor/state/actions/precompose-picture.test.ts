@@ -197,9 +197,12 @@ it('keeps the clocks of layers that move to the start of a shorter composition',
   modify(shape, 'transform.position', 'time', { axis: 'unlinked', multiplier: drift })
   modify(shape, WIDTH, 'parent', { source: { layerId: shape, path: ROTATION } })
   modify(shape, WIDTH, 'time', { multiplier: drift })
-  actions.setPropertyValue(text, 'props.text.content', '<time> <frame>', 0)
+  actions.setPropertyValue(text, 'props.text.content', '<time> <frame> <left>', 0)
   modify(text, 'props.text.content', 'textvar', { varName: 'time' })
   modify(text, 'props.text.content', 'textvar', { varName: 'frame', mode: 'frames' })
+  const countdown = [0, 4].map((time) => ({ id: `${time}`, time, value: 4 - 2 * time, easing: 'linear' as const }))
+  const timeOffset = { value: 0, keyframes: countdown }
+  modify(text, 'props.text.content', 'textvar', { varName: 'left', timeFormat: 'ss.d', timeOffset })
   modify(text, ROTATION, 'formula', { expression: 'value + 30 * Math.sin(time * 4) + wiggle(2, 30)' })
   expect(changeOfPicture(TIMES, () => actions.precompose([shape, text], { duration: 'trim' }))).toBeNull()
   actions.undo()

@@ -85,21 +85,35 @@ export function listLayerKeyframeTimes(layer: Layer): number[] {
   return [...animatedPropertiesOf(layer)].flatMap(({ property }) => property.keyframes.map((key) => key.time))
 }
 
+/** What keyed offsets of clocks and frame numbers in a text are added to, for each second. */
+function clockRate(path: string, fps: number): number {
+  if (!path.startsWith('props.text.content.mod.')) return 0
+  if (path.endsWith('.timeOffset')) return 1
+  return path.endsWith('.frameOffset') ? fps : 0
+}
+
 /**
- * Moves a layer with everything in it that stands at a time. Its media keep their place in the layer. `isLastChange`
- * makes it faster, for an updater that leaves the layer's keyframes alone afterwards.
+ * Moves a layer with everything in it that stands at a time. Its media keep their place in the layer, and a countdown
+ * that was keyed begins with the same number. `isLastChange` makes it faster, for an updater that leaves the layer's
+ * keyframes alone afterwards.
  */
-export function shiftLayerTime(layer: Layer, seconds: number, { isLastChange = false } = {}): void {
+export function shiftLayerTime(layer: Layer, seconds: number, fps: number, { isLastChange = false } = {}): void {
   if (seconds === 0) return
   // Looked up in the record: going through the working copy would copy every property.
   const keyed = [...animatedPropertiesOf(plainRecord(layer))].filter(({ property }) => property.keyframes.length > 0)
   layer.inPoint += seconds
   layer.outPoint += seconds
   for (const { path, property } of keyed) {
+    const passed = seconds * clockRate(path, fps)
     // A frozen list isn't searched for working copies when the change is finished.
-    getPropertyAtPath(layer, path)!.keyframes = isLastChange
-      ? (shiftedList(property.keyframes, seconds) as Keyframe[])
-      : property.keyframes.map((key) => ({ ...key, time: key.time + seconds }))
+    getPropertyAtPath(layer, path)!.keyframes =
+      isLastChange && passed === 0
+        ? (shiftedList(property.keyframes, seconds) as Keyframe[])
+        : property.keyframes.map((key) => ({
+            ...key,
+            time: key.time + seconds,
+            ...(passed !== 0 && { value: (key.value as number) - passed }),
+          }))
   }
   for (const marker of layer.markers ?? []) marker.time += seconds
 }

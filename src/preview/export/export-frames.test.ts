@@ -3,15 +3,19 @@ import type { RenderEngine } from '../../render/compositor/engine/render-engine.
 import { isCalculatingParticles, publishParticleStatus } from '../../render/content/particles/particle-statuses.ts'
 import { renderUntilComplete } from './export-frames.ts'
 
-it('a frame that was drawn just before its sound was analysed is drawn again', async () => {
-  let isCalculating = true
-  const engine = { frameIncomplete: true, render: async () => {} }
-  engine.render = async () => {
-    engine.frameIncomplete = isCalculating
-    isCalculating = false
-  }
-  expect(await renderUntilComplete(engine as unknown as RenderEngine, {} as never, 0, () => isCalculating)).toBe(true)
-})
+it.each(['before', 'during'])(
+  'a frame is drawn again whose sound was being analysed %s a long drawing',
+  async (start) => {
+    let isAnalysed = false
+    const engine = { frameIncomplete: true, render: async () => {} }
+    engine.render = async () => {
+      engine.frameIncomplete = !isAnalysed
+      isAnalysed = true
+    }
+    const isAnalysing = () => start === 'before' && !isAnalysed
+    expect(await renderUntilComplete(engine as unknown as RenderEngine, {} as never, -1, isAnalysing)).toBe(true)
+  },
+)
 
 it('no frame goes out without particles that are still being calculated', async () => {
   const engine = { frameIncomplete: true, render: vi.fn<() => Promise<void>>(async () => {}) }

@@ -46,8 +46,8 @@ export class RenderCanceled extends Error {
 }
 
 /**
- * Draws again while media are still on their way. Answers whether the frame is complete. The time doesn't count while
- * `isCalculating`: what is being calculated comes for certain.
+ * Draws again while media are still on their way. Answers whether the frame is complete. The time counts from the end of
+ * the first drawing, which may take long itself, and not while `isCalculating`: what is being calculated comes for certain.
  */
 export async function renderUntilComplete(
   engine: RenderEngine,
@@ -55,13 +55,13 @@ export async function renderUntilComplete(
   timeoutMs: number,
   isCalculating = () => false,
 ): Promise<boolean> {
-  let deadline = performance.now() + timeoutMs
+  let deadline: number | null = null
   while (true) {
     const wasCalculating = isCalculating()
     await engine.render(job)
     if (!engine.frameIncomplete) return true
     // What ended meanwhile may have come too late for this very drawing.
-    if (wasCalculating || isCalculating()) deadline = performance.now() + timeoutMs
+    if (deadline === null || wasCalculating || isCalculating()) deadline = performance.now() + timeoutMs
     else if (performance.now() > deadline) return false
     await new Promise((resolve) => setTimeout(resolve, RETRY_MS))
   }

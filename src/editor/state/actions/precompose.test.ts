@@ -165,6 +165,22 @@ it('keeps titles in time when a shorter translation takes their place in a layer
 })
 
 it.each([
+  { duration: 9, offsets: [0, 3, 7], end: 9 },
+  // No version of the film, but another one that fills the pieces as well as it can.
+  { duration: 6, offsets: [0, 2, 3], end: 10 },
+])('a film of $duration s takes the place of a cut one of 10 s', ({ duration, offsets, end }) => {
+  openTestComp([testLayer('video', 'choir', { inPoint: 0, outPoint: 10 }, { assetId: 'long' })])
+  actions.addAsset({ id: 'long', name: 'long', type: 'video', duration: 10 })
+  actions.addAsset({ id: 'short', name: 'short', type: 'video', duration })
+  for (const time of [7, 3]) actions.splitLayers(['choir'], time)
+  const { layers } = activeComp()
+  for (const { id } of layers) actions.replaceLayerSource(id, { kind: 'asset', id: 'short' }, layers)
+  const pieces = activeComp().layers.toSorted((a, b) => a.inPoint - b.inPoint)
+  expect(pieces.map(layerSourceOffset)).toEqual(offsets)
+  expect(pieces[2]!.outPoint).toBe(end)
+})
+
+it.each([
   { type: 'video', short: [5, 8, 0] },
   { type: 'audio', short: [5, 5.04, 5] },
 ] as const)('shows the same part of a $type again that comes back after others', ({ type, short }) => {

@@ -107,12 +107,13 @@ function takeDrop(event: DragEvent<HTMLElement>) {
 
 function replaceSources(items: readonly ProjectItemRef[]) {
   const [item] = items
-  const { selectedLayerIds, replaceLayerSource } = editorStore.getState()
+  const { project, selectedLayerIds, replaceLayerSource } = editorStore.getState()
   if (!item) return
   if (items.length > 1) {
     return showStatusMessage('Nothing was replaced: several items were dragged. Select only one in the Project panel.')
   }
-  const replaced = runInUndoBatch(() => selectedLayerIds.filter((layerId) => replaceLayerSource(layerId, item)))
+  const selected = getActiveComp(project)?.layers.filter(({ id }) => selectedLayerIds.includes(id))
+  const replaced = runInUndoBatch(() => selectedLayerIds.filter((id) => replaceLayerSource(id, item, selected)))
   if (replaced.length === 0) {
     showStatusMessage('Nothing was replaced: only selected, unlocked layers take another source, of their own kind.')
   }

@@ -1,5 +1,6 @@
 import { beforeEach, expect, it } from 'vitest'
 import { applyAffine2D } from '../../../document/geometry/affine-2d.ts'
+import { setAudioAnalysis, setEvaluationAssets } from '../../../document/evaluation/evaluation-context.ts'
 import { staticProperty } from '../../../document/layers/layer-factory.ts'
 import { composeLayerMatrix2D, layerWorldMatrix } from '../../../document/layers/layer-matrices.ts'
 import type { Transform } from '../../../document/records/layer-types.ts'
@@ -128,23 +129,43 @@ it.each([
 )
 
 it.each([
-  ['child', 'parent'],
-  ['3d', '3d parent'],
-])('lets what drifts and turns evenly go on as before: %s', (id, parentId) => {
-  actions.setPropertyValue(parentId, 'transform.scale', { x: 200, y: -200, ...(id === '3d' && { z: 200 }) })
-  for (const name of ['position', 'rotation', 'scale'] as const) {
-    const path = `transform.${name}`
-    actions.addModifier(id, path, 'time')
-    const multiplier = staticProperty(name === 'position' ? 30 : 5)
-    actions.updateModifier(id, path, layerNamed(id).transform[name].modifiers![0]!.id, { multiplier })
-  }
-  const places = () =>
-    [0, 1, 9].map((time) => rounded(layerWorldMatrix(activeComp(), layerNamed(id), time, null, true)))
-  const before = places()
-  for (const next of [parentId, null]) {
-    actions.setLayerParent(id, next)
-    expect(places()).toEqual(before)
-  }
+  ['child', 'parent', 'time'],
+  ['3d', '3d parent', 'time'],
+  ['child', 'parent', 'audio'],
+  ['3d', '3d parent', 'audio'],
+] as const)(
+  'lets what moves, turns and grows evenly or with a voice go on as before: %s, %s, %s',
+  (id, parentId, kind) => {
+    setAudioAnalysis({ averagedBandLevel: (_, __, ___, ____, time) => time / 10, isBandReady: () => true })
+    setEvaluationAssets([{ id: 'voice', name: 'Voice', type: 'audio', duration: 10, width: 0, height: 0 }])
+    actions.updateComp(({ layers }) => void layers.push(testLayer('audio', 'voice', {}, { assetId: 'voice' })))
+    actions.setPropertyValue(parentId, 'transform.scale', { x: 200, y: -200, ...(id === '3d' && { z: 200 }) })
+    for (const name of ['position', 'rotation', 'scale'] as const) {
+      const path = `transform.${name}`
+      actions.addModifier(id, path, kind)
+      const multiplier = staticProperty<number>(name === 'position' ? 30 : 5)
+      // A voice may move something more from some word on.
+      if (kind === 'audio')
+        multiplier.keyframes = [5, 9].map((value, time) => ({ id: `${time}`, time, value, easing: 'hold' }))
+      const patch = { multiplier, ...(kind === 'audio' && { layerId: 'voice' }) }
+      actions.updateModifier(id, path, layerNamed(id).transform[name].modifiers![0]!.id, patch)
+    }
+    const places = () =>
+      [0, 1, 9].map((time) => rounded(layerWorldMatrix(activeComp(), layerNamed(id), time, null, true)))
+    const before = places()
+    expect(before[2]).not.toEqual(before[0])
+    for (const next of [parentId, null]) {
+      actions.setLayerParent(id, next)
+      expect(places()).toEqual(before)
+    }
+  },
+)
+
+it('lets what shakes do it as strongly as before under a parent of another size', () => {
+  actions.addModifier('child', 'transform.position', 'wiggle')
+  actions.setLayerParent('child', 'parent')
+  const [modifier] = layerNamed('child').transform.position.modifiers!
+  expect(modifier).toMatchObject({ amplitude: { value: expect.closeTo(40) } })
 })
 
 it('leaves what grows evenly linked under a turned parent of another size', () => {

@@ -1,4 +1,6 @@
 import { beforeEach, expect, it } from 'vitest'
+import { staticProperty } from '../../../document/layers/layer-factory.ts'
+import { layerWorldMatrix } from '../../../document/layers/layer-matrices.ts'
 import { findActiveLayer, getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { fitLayersToComp, flipLayers, layerCompBounds } from './fit-layers.ts'
@@ -63,4 +65,13 @@ it.each([
   flipLayers('horizontal', [id])
   const { keyframes } = layerOf(id).transform.scale
   expect(keyframes.map(({ value }) => value)).toEqual(flipped.map((x) => ({ x, y: 100 })))
+})
+
+it('mirrors a layer that grows by itself or with music as a whole', () => {
+  store().addModifier(id, 'transform.scale', 'time')
+  const [growth] = layerOf(id).transform.scale.modifiers!
+  store().updateModifier(id, 'transform.scale', growth!.id, { multiplier: staticProperty(10) })
+  flipLayers('horizontal', [id])
+  const matrix = layerWorldMatrix(getActiveComp(store().project)!, layerOf(id), 2, null, true)
+  expect([matrix[0], matrix[5]]).toEqual([expect.closeTo(-1.2), expect.closeTo(1.2)])
 })

@@ -14,6 +14,7 @@ import { isPictureLayer } from '../../../document/records/three-d-switch.ts'
 import type { Vec2, Vector } from '../../../document/records/value-types.ts'
 import { findActiveLayer, getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
+import { changeAmounts, changeValues } from '../../state/properties/transform-rebasing.ts'
 import { runInUndoBatch } from '../../state/undo-history.ts'
 
 /** A step shorter than this, in pixels, changes nothing. */
@@ -122,9 +123,14 @@ function growsOnOneSide({ keyframes }: AnimatedProperty<Vector>, axis: 'x' | 'y'
 }
 
 function flipLayer(layer: Layer, axis: 'x' | 'y', time: number) {
-  if (!growsOnOneSide(layer.transform.scale, axis)) return scaleLayer(layer, time, { x: 1, y: 1, [axis]: -1 })
-  editorStore.getState().updateLayer(layer.id, ({ transform: { scale } }) => {
-    for (const holder of [scale, ...scale.keyframes]) holder.value = { ...holder.value, [axis]: -holder.value[axis] }
+  const { scale } = layer.transform
+  if (scale.keyframes.length > 0 && !growsOnOneSide(scale, axis))
+    return scaleLayer(layer, time, { x: 1, y: 1, [axis]: -1 })
+  const mirror = (size: Vector) => ({ ...size, [axis]: -size[axis] })
+  editorStore.getState().updateLayer(layer.id, ({ transform }) => {
+    // What grows with music would shrink to one side.
+    changeAmounts(transform.scale, mirror)
+    changeValues(transform.scale, mirror)
   })
 }
 

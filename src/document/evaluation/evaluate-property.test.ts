@@ -350,10 +350,29 @@ describe('sound', () => {
     expect([0.5, 1.5, 2.7, 3.2].map((t) => valueAt(t, {}))).toEqual([25, 0, 50, 25])
     // Evened out over 0.8 seconds, it dies away behind a piece and rises towards the next one.
     const averageTime = 800
-    const evenedOut = [0.999, 1.1, 1.5, 1.76, 1.84, 2, 3.6].map((t) =>
+    const evenedOut = [0.999, 1.1, 1.5, 1.76, 1.84, 2, 3, 3.08, 3.6].map((t) =>
       Math.round(valueAt(t, { averageTime }) as number),
     )
-    expect(evenedOut).toEqual([25, 19, 0, 20, 30, 50, 19])
+    expect(evenedOut).toEqual([25, 19, 0, 20, 30, 50, 50, 40, 19])
+  })
+
+  it('is evened out through a cut at which nothing was changed as without it', () => {
+    setAudioAnalysis({
+      averagedBandLevel: (_, __, ___, ____, time) => Math.max(0, time - 0.8),
+      isBandReady: () => true,
+    })
+    const property = still(0, audio({ averageTime: 800 }))
+    const context = contextFor(property)
+    const whole = createLayer('audio', comp, { assetId: 'asset' })
+    if (whole.props.type !== 'audio') throw new Error()
+    const { audio: medium } = whole.props
+    const pieces = ['sound', 'later'].map((id, start): Layer => ({
+      ...{ ...whole, id, inPoint: start, outPoint: start + 1, cutGroup: 'cut' },
+      props: { type: 'audio', audio: { ...medium, startTime: start } },
+    }))
+    const layers = [context.targetLayer!, ...pieces]
+    const valueAt = (t: number) => evaluateProperty(property, t, { ...context, comp: { ...context.comp!, layers } })
+    expect([0.8, 0.9, 1.1].map(valueAt)).toEqual([0, expect.closeTo(10), expect.closeTo(30)])
   })
 
   it('that is still being analysed is silent and makes the frame wait', () => {

@@ -37,10 +37,10 @@ export function applyAudioLevel(
   if (!comp || !named) return value
   const sourcesOf = (layers: readonly Layer[]) =>
     layers.flatMap((layer) => audioSourceOf(layer, context, evaluate) ?? [])
+  const pieces = () => sourcesOf(piecesOf(named, comp.layers))
   const level = modifier.additive
-    ? accumulatedLevel(t, modifier, sourcesOf(piecesOf(named, comp.layers)), context.targetLayer?.inPoint ?? 0, comp)
-    : (levelNow(t, modifier, sourcesOf(activePiecesOf(named, comp.layers, t))) ??
-      levelBesidePieces(t, modifier, () => sourcesOf(piecesOf(named, comp.layers))))
+    ? accumulatedLevel(t, modifier, pieces(), context.targetLayer?.inPoint ?? 0, comp)
+    : levelVector(levelNow(t, modifier, sourcesOf(activePiecesOf(named, comp.layers, t)), pieces), t, modifier)
   return level === SILENCE ? value : addAmounts(value, modifier.axis, level.x, level.y, level.z)
 }
 
@@ -124,42 +124,55 @@ function levelVector(level: number, t: number, { axis, multiplier, multiplierY, 
 }
 
 /** The loudest of the pieces that are heard at a time. */
-function loudestAt(t: number, modifier: AudioModifier, pieces: readonly AudioSource[]): Vec3 {
+function loudestAt(t: number, modifier: AudioModifier, pieces: readonly AudioSource[]): number {
   let level = 0
   for (const piece of pieces) {
     if (isLayerActiveAt(piece.layer, t)) level = Math.max(level, audioLevelAt(t, modifier, piece))
   }
-  return levelVector(level, t, modifier)
+  return level
 }
 
-/** Null while none of them is heard. */
-function levelNow(t: number, modifier: AudioModifier, pieces: readonly AudioSource[]): Vec3 | null {
-  if (pieces.length === 0) return null
-  const level = loudestAt(t, modifier, pieces)
-  for (const piece of pieces) isAnalysed(modifier, piece)
-  return level
+function levelNow(
+  t: number,
+  modifier: AudioModifier,
+  heard: readonly AudioSource[],
+  allPieces: () => readonly AudioSource[],
+): number {
+  const level = loudestAt(t, modifier, heard)
+  for (const piece of heard) isAnalysed(modifier, piece)
+  const reach = settingAt(modifier.averageTime, t) / 2000
+  return reach > 0 ? Math.max(level, levelBeside(t, modifier, heard, allPieces(), reach)) : level
 }
 
 /** Well within a piece, as seen from its end, where it isn't active any more. */
 const BEFORE_END = 1e-4
 
+/** Whether one piece goes on with the sound of the other, as behind a cut that nothing was changed at. */
+function isOneSound(piece: AudioSource, other: AudioSource, t: number): boolean {
+  return piece.asset === other.asset && Math.abs(piece.mediaTimeAt(t) - other.mediaTimeAt(t)) < 1e-3
+}
+
 /**
- * What is evened out over a time also rises towards a sound and dies away behind it, as within one: music beneath a voice
- * that was cut right behind its words would jump up there.
+ * What is evened out over a time also rises towards a piece and dies away behind it, as within one: music beneath a voice
+ * that was cut right behind its words would jump up there, and down where the next words follow a pause at once.
  */
-function levelBesidePieces(t: number, modifier: AudioModifier, piecesOfSound: () => readonly AudioSource[]): Vec3 {
-  const reach = settingAt(modifier.averageTime, t) / 2000
-  if (!(reach > 0)) return SILENCE
+function levelBeside(
+  t: number,
+  modifier: AudioModifier,
+  heard: readonly AudioSource[],
+  pieces: readonly AudioSource[],
+  reach: number,
+): number {
   let level = 0
-  for (const piece of piecesOfSound()) {
+  for (const piece of pieces) {
     const { inPoint, outPoint } = piece.layer
     const nearest = t < inPoint ? inPoint : Math.max(inPoint, outPoint - BEFORE_END)
     const share = 1 - Math.abs(t - nearest) / reach
-    if (share <= 0) continue
+    if (share <= 0 || heard.some((other) => isOneSound(piece, other, nearest))) continue
     level = Math.max(level, share * audioLevelAt(nearest, modifier, piece))
     isAnalysed(modifier, piece)
   }
-  return levelVector(level, t, modifier)
+  return level
 }
 
 /** What was heard from the start up to each step: x, y and z by turns. */
@@ -212,7 +225,7 @@ function accumulatedLevel(
     runningSums.delete(modifier)
     return SILENCE
   }
-  const levelAt = (time: number) => loudestAt(time, modifier, pieces)
+  const levelAt = (time: number) => levelVector(loudestAt(time, modifier, pieces), time, modifier)
   const sums = runningSumOf(modifier, pieces, start, comp)
   const steps = (end - start) * STEPS_PER_SECOND
   const whole = Math.floor(steps)

@@ -31,11 +31,12 @@ export function parseMcpColor(value: unknown): Color {
   return { r: clamp(r / white, 0, 1), g: clamp(g / white, 0, 1), b: clamp(b / white, 0, 1), a: clamp(a, 0, 1) }
 }
 
-function toPoint(given: unknown, hasDepth: boolean): Vector {
+/** Without a depth it keeps the one that it has. */
+function toPoint(given: unknown, { z: depth }: { readonly z?: unknown }): Vector {
   const members: unknown[] = isPlainObject(given) ? [given['x'], given['y'], given['z']] : [given].flat()
   const [x, y, z] = members
   if (!isNumber(x) || !isNumber(y)) throw new McpToolError('Points must be [x, y] or { x, y } (add z for 3D layers).')
-  return hasDepth ? { x, y, z: isNumber(z) ? z : 0 } : { x, y }
+  return isNumber(depth) ? { x, y, z: isNumber(z) ? z : depth } : { x, y }
 }
 
 function toItems(current: readonly unknown[], given: readonly unknown[]): unknown[] {
@@ -64,7 +65,7 @@ function coerceMcpValue(current: unknown, given: unknown): unknown {
   if (Array.isArray(current) && Array.isArray(given)) return toItems(current, given)
   if (isPlainObject(current)) {
     if ('r' in current && 'g' in current && 'b' in current) return parseMcpColor(given)
-    if ('x' in current && 'y' in current) return toPoint(given, 'z' in current)
+    if ('x' in current && 'y' in current) return toPoint(given, current)
     if (isPlainObject(given)) return toRecord(current, given)
   }
   throw new McpToolError("Value does not match the property's type. Call get_layer to inspect it.")

@@ -126,6 +126,16 @@ it('stores each value in the form and range of its property', async () => {
   await expect(call('set_property', star(path, { value: 99 }))).rejects.toThrow('Unknown option "99"')
 })
 
+it('leaves the depth alone that a client does not give', async () => {
+  actions.setLayersThreeD(['Star'], true)
+  const scale = await call('set_property', star('transform.scale', { value: [50, 50] }))
+  expect(scale.value).toEqual({ x: 50, y: 50, z: 100 })
+  await call('add_keyframe', star('transform.position', { time: 0, value: [0, 0, 0] }))
+  await call('add_keyframe', star('transform.position', { time: 4, value: [0, 0, 400] }))
+  const { keyframes } = await call('add_keyframe', star('transform.position', { time: 1, value: [10, 20] }))
+  expect(keyframes[1].value).toEqual({ x: 10, y: 20, z: 100 })
+})
+
 it('changes what is seen: styled words keep their style in a new text, and what covers a value gives way to it', async () => {
   const setText = (name: string, value: unknown) =>
     call('set_property', { layerId: 'Title', path: `props.text.${name}`, value })

@@ -1,4 +1,5 @@
 import { canKeyframePath } from '../../document/effects/parameter-rules.ts'
+import { interpolateKeyframes } from '../../document/evaluation/keyframe-interpolation.ts'
 import { editorStore } from '../../editor/state/editor-store.ts'
 import type { EasingPreset } from '../../editor/state/properties/easing-presets.ts'
 import { toPropertyValue } from '../client-values.ts'
@@ -12,12 +13,13 @@ const KEYFRAME_IDS_ARG = idListArg('Keyframe ids from get_layer; omit it for all
 
 const PROPERTY_VALUE_ARG: ArgumentSchema = {
   description:
-    'Of the type that get_layer shows: a number, string, boolean, point ([x, y] or {x, y}, with z on 3D layers) or color ("#rrggbb" or {r, g, b, a} in 0..1). Dropdowns also take the option label. Opacity and scale are percentages, angles are degrees. A position counts pixels from the top left of the composition, y downward, or is in the space of the parent where there is one; the anchor and most effect points count from the origin of the layer, which is the middle of a shape or solid. A number beyond the range of the property is clamped, and the result then says "clamped": true.',
+    'Of the type that get_layer shows: a number, string, boolean, point ([x, y] or {x, y}, with z on 3D layers, which keep theirs without it) or color ("#rrggbb" or {r, g, b, a} in 0..1). Dropdowns also take the option label. Opacity and scale are percentages, angles are degrees. A position counts pixels from the top left of the composition, y downward, or is in the space of the parent where there is one; the anchor and most effect points count from the origin of the layer, which is the middle of a shape or solid. A number beyond the range of the property is clamped, and the result then says "clamped": true.',
 }
 
 function readValue(args: PropertyTarget & { readonly value?: unknown }, time: number) {
   const { layer, path, property } = editableProperty(args)
-  const { value, isClamped } = toPropertyValue({ layer, path, current: property.value, time }, args.value)
+  const current = interpolateKeyframes(property, time)
+  const { value, isClamped } = toPropertyValue({ layer, path, current, time }, args.value)
   return { value, remark: isClamped ? { clamped: true } : {} }
 }
 

@@ -28,7 +28,8 @@ beforeEach(() => {
   ]
   const flat = transform(0, 0, 0, 0)
   const growing = transform(100, 100, 90)
-  growing.scale.keyframes = [0, 70, 60].map((size, time) => ({
+  // It overshoots, rests, and is seen from nearer later on.
+  growing.scale.keyframes = [0, 70, 60, 60, 150].map((size, time) => ({
     ...{ id: `${time}`, time, easing: 'linear' },
     value: { x: size, y: size },
   }))

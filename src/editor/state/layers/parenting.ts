@@ -36,16 +36,21 @@ const SMALLEST_SCALE = 1e-3
 
 const hasExtent = (scale: number) => Math.abs(scale) >= SMALLEST_SCALE
 
-/**
- * The composition with all layers that have no size at the time, as before they pop up, in the size that they grow to:
- * that of the last keyframe which shows them.
- */
+/** The size in which a layer without extent comes to rest once it has grown, or that it had last. */
+function grownScale({ transform: { scale } }: Layer, axis: 'x' | 'y' | 'z', time: number): number {
+  const shown = scale.keyframes
+    .map(({ value, time }) => ({ time, size: { z: 100, ...value }[axis] }))
+    .filter(({ size }) => hasExtent(size))
+  const later = shown.filter((keyframe) => keyframe.time > time)
+  const rest = later.find(({ size }, index) => size === later[index + 1]?.size)
+  return (rest ?? later.at(-1) ?? shown.at(-1))?.size ?? 100
+}
+
+/** The composition with all layers that have no size at the time, as before they pop up, in the size that they grow to. */
 function withoutCollapsedLayers(comp: Composition, time: number): Composition {
   const layers = comp.layers.map((layer) => {
     const now = readTransform(comp, layer, layer.transform.scale, 'scale', time, true)
-    const keyed = layer.transform.scale.keyframes.map(({ value }) => ({ z: 100, ...value }))
-    const sized = (scale: number, axis: 'x' | 'y' | 'z') =>
-      hasExtent(scale) ? scale : (keyed.map((value) => value[axis]).findLast(hasExtent) ?? 100)
+    const sized = (scale: number, axis: 'x' | 'y' | 'z') => (hasExtent(scale) ? scale : grownScale(layer, axis, time))
     const scale = { x: sized(now.x, 'x'), y: sized(now.y, 'y'), ...('z' in now && { z: sized(now.z, 'z') }) }
     return { ...layer, transform: { ...layer.transform, scale: staticProperty<Vector>(scale) } }
   })

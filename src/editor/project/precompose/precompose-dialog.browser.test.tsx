@@ -65,6 +65,21 @@ it('names the layers that can no longer follow each other', async () => {
   expect(document.body.textContent).toContain(note)
 })
 
+it('names the layers in space that are parted from the camera', async () => {
+  openTestComp(['flat', 'house', 'pump'].map((id) => testLayer('shape', id, { threeD: id !== 'flat' })))
+  store().addLayer('camera')
+  const { id: camera } = activeComp().layers[0]!
+  const note = (who: string) => `${who} will get a copy of ‘Camera’ and not follow its later changes.`
+  await open('flat', 'pump')
+  expect(document.body.textContent).toContain(note('‘pump’'))
+  await userEvent.keyboard('{Escape}')
+  await open(camera, 'pump')
+  expect(document.body.textContent).toContain(note('‘house’'))
+  await userEvent.keyboard('{Escape}')
+  await open(camera, 'house', 'pump')
+  expect(document.body.textContent).not.toContain('will get a copy')
+})
+
 it('names the layers that stay behind when the composition with their film is moved', async () => {
   openTestComp([testLayer('shape', 'ring'), testLayer('shape', 'title'), testLayer('video', 'film', { outPoint: 6 })])
   store().setLayerParentStabilized('ring', 'film')

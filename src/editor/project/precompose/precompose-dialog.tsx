@@ -12,7 +12,7 @@ import type { PrecomposeOptions } from '../../state/actions/precompose.ts'
 import { findActiveLayer, getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { isBoundToCompTime } from '../../state/layers/comp-start.ts'
-import { keyedPartingsOf, partingsOf, stayingFollowersOf } from '../../state/layers/partings.ts'
+import { cameraPartingsOf, keyedPartingsOf, partingsOf, stayingFollowersOf } from '../../state/layers/partings.ts'
 import { areSoundLevelsKnown } from '../../state/layers/sound-levels.ts'
 import { goesWithSource, hasOwnSource } from '../../state/layers/source-comp.ts'
 import { clampName, MAX_NAME_LENGTH } from '../../state/names.ts'
@@ -84,6 +84,10 @@ function partingNotes(layerIds: readonly string[], mode: Mode): string[] {
       (who, whom) => `${who} will follow ${whom} only until the new composition is ${move}.`,
     ),
     ...partingNote(source ? [] : partingsOf(comp, ids), (who, whom) => `${who} will no longer follow ${whom}.`),
+    ...partingNote(
+      source ? [] : cameraPartingsOf(comp, ids),
+      (who, whom) => `${who} will get a copy of ${whom} and not follow its later changes.`,
+    ),
     ...partingNote(keyed, (who, whom) => `${who} will get keyframes and not follow later changes of ${whom}.`),
   ]
 }

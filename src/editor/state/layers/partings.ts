@@ -5,6 +5,7 @@ import { findLayer } from '../../../document/records/layer-lookup.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { isTrackPointPath } from '../../../document/records/property-paths.ts'
 import type { PropertySource } from '../../../document/records/property-types.ts'
+import { isCameraLayer, isLayer3D } from '../../../document/records/three-d-switch.ts'
 import { enabledModifiers } from '../../../document/records/value-predicates.ts'
 import { animatedPropertiesOf } from '../properties/animated-properties.ts'
 import { sourcesOfModifier } from './followed-sources.ts'
@@ -65,6 +66,16 @@ export function partingsOf(comp: Composition, movedIds: ReadonlySet<string>): Pa
       return isCarried || use === 'outline' ? [{ follower, followed }] : []
     }),
   )
+}
+
+/** Layers in space that are parted from the camera. They go on with a copy of it. */
+export function cameraPartingsOf(comp: Composition, movedIds: ReadonlySet<string>): Parting[] {
+  const camera = comp.layers.find(isCameraLayer)
+  if (!camera?.visible) return []
+  const isCameraMoved = movedIds.has(camera.id)
+  return comp.layers
+    .filter((layer) => isLayer3D(layer) && layer !== camera && movedIds.has(layer.id) !== isCameraMoved)
+    .map((follower) => ({ follower, followed: camera }))
 }
 
 /**

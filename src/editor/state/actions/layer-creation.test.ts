@@ -2,6 +2,7 @@ import { beforeEach, describe, expect, it } from 'vitest'
 import { staticProperty } from '../../../document/layers/layer-factory.ts'
 import { composeLayerMatrix2D } from '../../../document/layers/layer-matrices.ts'
 import { cornerVertex } from '../../../document/paths/path-model.ts'
+import type { ShapeProps } from '../../../document/records/layer-types.ts'
 import type { PathValue } from '../../../document/records/value-types.ts'
 import { editorStore } from '../editor-store.ts'
 import { PATH_LAYER_LABEL_COLOR } from '../label-colors.ts'
@@ -92,6 +93,21 @@ describe('addLayer', () => {
     expect(layerNamed(actions.addLayer('shape', { defaultFill: { ...white, r: 0 } })).props).toMatchObject({
       shape: { fill: { value: { r: 0 } } },
     })
+  })
+
+  it('is seen, also when the last colours were those of a line and of what has no outline', () => {
+    const none = { type: 'none' } as const
+    const paintsOf = (id: string) => {
+      const { shape } = layerNamed(id).props as { shape: ShapeProps }
+      return [shape.fillPaint?.type, shape.strokePaint?.type, shape.strokeWidth.value]
+    }
+    actions.setLayerPaint('a', 'fill', none)
+    actions.setPropertyValue('a', 'props.shape.strokeWidth', 14)
+    expect(paintsOf(actions.addLayer('shape'))).toEqual(['none', undefined, 14])
+    actions.setPropertyValue('b', 'props.shape.strokeWidth', 0)
+    expect(paintsOf(actions.addLayer('shape'))).toEqual([undefined, undefined, 0])
+    actions.setLayerPaint('b', 'stroke', none)
+    expect(paintsOf(actions.addLayer('connector'))).toEqual(['none', undefined, 15])
   })
 })
 

@@ -35,11 +35,26 @@ const PAINTS_OF: Partial<Record<LayerType, PaintKind>> = {
   solid: 'solid',
 }
 
+/**
+ * The paints that the user chose last, without a "none" that would leave nothing to be seen: it may have been chosen for
+ * a line, and the width of the stroke for something else since.
+ */
+function visiblePaints(type: LayerType, kind: PaintKind) {
+  const paints = rememberedPaints(kind)
+  const { fillPaint, strokePaint, strokeWidth = 0 } = paints
+  const isOutline = type === 'connector' || type === 'convexHull'
+  // New texts have no stroke.
+  const hasStroke = type === 'shape' && strokeWidth > 0 && strokePaint?.type !== 'none'
+  if (isOutline && strokePaint?.type === 'none') delete paints.strokePaint
+  if (!hasStroke && fillPaint?.type === 'none') delete paints.fillPaint
+  return paints
+}
+
 /** The last colours and text style that the user chose. */
 function rememberedDefaults(type: LayerType): NewLayerOptions {
   const kind = PAINTS_OF[type]
   if (!kind) return {}
-  const { fillColor, strokeColor, strokeWidth, fillPaint, strokePaint } = rememberedPaints(kind)
+  const { fillColor, strokeColor, strokeWidth, fillPaint, strokePaint } = visiblePaints(type, kind)
   return {
     ...(fillColor && { defaultFill: fillColor }),
     ...(strokeColor && { defaultStroke: strokeColor }),

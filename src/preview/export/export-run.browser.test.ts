@@ -116,6 +116,20 @@ describe('a film', () => {
     expect([...types]).toEqual(['key'])
   })
 
+  it('has its grain from the first frame on, so that a loop does not blink', async () => {
+    const size = { width: 320, height: 180 }
+    const grain = { ...effect('grain'), params: { intensity: staticProperty(0.15) } }
+    const sky = { ...box(size, { size: { x: 320, y: 180 }, color: blue }), effects: [grain] }
+    const comp = { ...scene(320, 180, [sky]), fps: 10, duration: 0.3 }
+    const film = await render({ comp, ...size, format: 'mp4', range: { start: 0, end: 0.3 } })
+    const input = new Input({ formats: ALL_FORMATS, source: new BlobSource(film) })
+    const sizes: number[] = []
+    const sink = new EncodedPacketSink((await input.getPrimaryVideoTrack())!)
+    for await (const { byteLength } of sink.packets()) sizes.push(byteLength)
+    expect(sizes).toHaveLength(3)
+    expect(sizes[0]! / sizes[1]!).toBeCloseTo(1, 0.5)
+  })
+
   it('has one constant rate, which other programs know, however long its range is', async () => {
     const film = await render({ format: 'mp4', fps: 29.97, range: { start: 0, end: 0.4 } })
     const input = new Input({ formats: ALL_FORMATS, source: new BlobSource(film) })

@@ -23,6 +23,7 @@ import {
   type Packages,
 } from './encoders.ts'
 import { ExportFrames, RenderCanceled, withoutEffects } from './export-frames.ts'
+import { FilmEncoder } from './film-encoder.ts'
 import { KeyFrameBudget } from './key-frame-budget.ts'
 import {
   openExportStream,
@@ -292,17 +293,22 @@ async function exportVideo(run: Run, frames: ExportFrames, colors: DisplayedColo
       if (codec === 'vp9' && frames.hasPlanes) describeVp9Colors(packet, videoMatrixOf(colors.primaries))
     }
     const encoding = { codec, bitrate, keyFrameInterval: KEY_FRAME_SECONDS, onEncodedPacket }
-    const video = new media.VideoSampleSource(encoding)
-    output.addVideoTrack(video, { frameRate: fileFrameRate(job.fps) })
+    const frameRate = fileFrameRate(job.fps)
+    const film = new FilmEncoder(media, encoding, frameRate)
+    output.addVideoTrack(film.track, { frameRate, bitrate, averageBitrate: bitrate })
     await startWithSound(run, media, output)
-    await drawFrames(run, frames, async (frame, earlier) => {
-      const sample = await createSample(run, media, frames, frame)
-      // Closed also when an earlier frame failed.
-      const add = () => video.add(sample, budget?.takeFrame() ? { keyFrame: true } : {})
-      await earlier.then(add).finally(() => sample.close())
-    })
-    video.close()
-    run.report.status('Finalizing file')
+    try {
+      await drawFrames(run, frames, async (frame, earlier) => {
+        const sample = await createSample(run, media, frames, frame)
+        // Closed also when an earlier frame failed.
+        const add = () => film.add(sample, budget?.takeFrame() ?? false)
+        await earlier.then(add).finally(() => sample.close())
+      })
+      run.report.status('Finalizing file')
+      await film.finish()
+    } finally {
+      await film.cancel()
+    }
   })
 }
 

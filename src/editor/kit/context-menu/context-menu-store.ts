@@ -66,8 +66,9 @@ type MenuRequest = Pick<MouseEvent, 'preventDefault' | 'stopPropagation' | 'clie
 /** Answers a context-menu event with these items. Menus of inner elements win over those around them. */
 export function openContextMenu(event: MenuRequest, given: readonly ContextMenuItem[]) {
   // Menus are put together of groups that may be empty, and a separator has to divide two.
+  const isEntry = (item: ContextMenuItem | undefined) => item !== undefined && item.type !== 'separator'
   const items = given.filter(
-    ({ type }, index) => type !== 'separator' || (index > 0 && given[index - 1]!.type !== 'separator'),
+    (item, index) => isEntry(item) || (isEntry(given[index + 1]) && given.slice(0, index).some(isEntry)),
   )
   event.preventDefault()
   event.stopPropagation()

@@ -19,6 +19,7 @@ const items: ContextMenuItem[] = [
   { type: 'submenu', label: 'Track', disabled: true, items: [action('Never')] },
   { label: 'Delete', disabled: true, onSelect: () => log('never') },
   { type: 'iconRow', options: [{ label: 'Left', icon: 'L', active: true, onSelect: () => log('left') }] },
+  { type: 'separator' },
 ]
 
 const menus = () => document.querySelectorAll<HTMLElement>('[role="menu"]')

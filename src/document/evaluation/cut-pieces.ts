@@ -26,6 +26,8 @@ export function picturePiecesOf(layer: Layer, layers: readonly Layer[]): Layer[]
 
 /** A layer and all that was cut from the same one, for those who need its sound or trackers. */
 export function piecesOf(layer: Layer, layers: readonly Layer[]): Layer[] {
+  // Asked for in each frame by all that follow a sound.
+  if (layer.cutGroup === undefined) return [layer]
   return layers.filter((other) => other === layer || isPieceOf(other, layer))
 }
 

@@ -37,10 +37,13 @@ export function applyAudioLevel(
   if (!comp || !named) return value
   const sourcesOf = (layers: readonly Layer[]) =>
     layers.flatMap((layer) => audioSourceOf(layer, context, evaluate) ?? [])
-  const pieces = () => sourcesOf(piecesOf(named, comp.layers))
+  const pieces = () => piecesOf(named, comp.layers)
+  // A voice may be cut into hundreds, of which only those beside the time count.
+  const piecesWithin = (reach: number) =>
+    sourcesOf(pieces().filter((piece) => Math.abs(t - timeBeside(piece, t)) < reach))
   const level = modifier.additive
-    ? accumulatedLevel(t, modifier, pieces(), context.targetLayer?.inPoint ?? 0, comp)
-    : levelVector(levelNow(t, modifier, sourcesOf(activePiecesOf(named, comp.layers, t)), pieces), t, modifier)
+    ? accumulatedLevel(t, modifier, sourcesOf(pieces()), context.targetLayer?.inPoint ?? 0, comp)
+    : levelVector(levelNow(t, modifier, sourcesOf(activePiecesOf(named, comp.layers, t)), piecesWithin), t, modifier)
   return level === SILENCE ? value : addAmounts(value, modifier.axis, level.x, level.y, level.z)
 }
 
@@ -136,16 +139,21 @@ function levelNow(
   t: number,
   modifier: AudioModifier,
   heard: readonly AudioSource[],
-  allPieces: () => readonly AudioSource[],
+  piecesWithin: (reach: number) => readonly AudioSource[],
 ): number {
   const level = loudestAt(t, modifier, heard)
   for (const piece of heard) isAnalysed(modifier, piece)
   const reach = settingAt(modifier.averageTime, t) / 2000
-  return reach > 0 ? Math.max(level, levelBeside(t, modifier, heard, allPieces(), reach)) : level
+  return reach > 0 ? Math.max(level, levelBeside(t, modifier, heard, piecesWithin(reach), reach)) : level
 }
 
 /** Well within a piece, as seen from its end, where it isn't active any more. */
 const BEFORE_END = 1e-4
+
+/** Where a piece begins or ends beside the time. */
+function timeBeside({ inPoint, outPoint }: Layer, t: number): number {
+  return t < inPoint ? inPoint : Math.max(inPoint, outPoint - BEFORE_END)
+}
 
 /** Whether one piece goes on with the sound of the other, as behind a cut that nothing was changed at. */
 function isOneSound(piece: AudioSource, other: AudioSource, t: number): boolean {
@@ -165,10 +173,9 @@ function levelBeside(
 ): number {
   let level = 0
   for (const piece of pieces) {
-    const { inPoint, outPoint } = piece.layer
-    const nearest = t < inPoint ? inPoint : Math.max(inPoint, outPoint - BEFORE_END)
+    const nearest = timeBeside(piece.layer, t)
+    if (heard.some((other) => isOneSound(piece, other, nearest))) continue
     const share = 1 - Math.abs(t - nearest) / reach
-    if (share <= 0 || heard.some((other) => isOneSound(piece, other, nearest))) continue
     level = Math.max(level, share * audioLevelAt(nearest, modifier, piece))
     isAnalysed(modifier, piece)
   }

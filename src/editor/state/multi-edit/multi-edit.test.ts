@@ -241,13 +241,14 @@ describe('paints and texts', () => {
     const stopsOf = (id: string) => paintOfSlot(layerNamed(id), 'fill')?.stops
     setGradientStopsOnSelection('box', 'fill', { stops: stops(red) })
     expect([stopsOf('box'), stopsOf('wide')]).toEqual([stops(red), stops(red, white)])
-    for (const [id, value] of Object.entries({ box: stops(), wide: stops(black, white) })) {
+    // Stops that were added or turned round later stand in another order.
+    for (const [id, value] of Object.entries({ box: stops(), wide: stops(black, white).toReversed() })) {
       actions.updateLayer(id, (layer) => {
         layer.effects = [effect('fx', { params: { ramp: staticProperty<PropertyValue>(value) } })]
       })
     }
     setPropertyOnSelection('box', 'effects.fx.ramp', stops(red), 0)
-    expect(layerNamed('wide').effects[0]!.params['ramp']!.value).toEqual(stops(red, white))
+    expect(layerNamed('wide').effects[0]!.params['ramp']!.value).toEqual(stops(red, white).toReversed())
     const moved = stops(red).map((stop) => ({ ...stop, pos: stop.pos / 2 }))
     setGradientStopsOnSelection('box', 'fill', { stops: moved })
     expect(stopsOf('wide')).toEqual(moved)

@@ -48,13 +48,20 @@ export function withEditedAxis(value: PropertyValue, to: PropertyValue, axis?: A
   return axis && vector && edited ? replaceAxis(vector, axis, edited) : to
 }
 
+/** The places of the stops in their list, which has them in the order of their making, from left to right. */
+const stopsInOrder = (stops: Gradient) => Array.from(stops.keys()).toSorted((a, b) => stops[a]!.pos - stops[b]!.pos)
+
 /** A stop that only gets another colour leaves the others alone, where a gradient has as many. */
 export function withEditedStops(own: Gradient, from: Gradient, to: Gradient): Gradient {
   const areAlike = own.length === to.length && from.length === to.length
   if (!areAlike || to.some(({ pos }, index) => pos !== from[index]!.pos)) return to
-  return own.map((stop, index) => {
-    const before = new Map(Object.entries(from[index]!))
-    const changes = Object.entries(to[index]!).filter(([member, value]) => !isSameValue(value, before.get(member)))
-    return { ...stop, ...Object.fromEntries(changes) }
+  const next = [...own]
+  const places = stopsInOrder(own)
+  stopsInOrder(from).forEach((edited, rank) => {
+    const before = new Map(Object.entries(from[edited]!))
+    const changes = Object.entries(to[edited]!).filter(([member, value]) => !isSameValue(value, before.get(member)))
+    const place = places[rank]!
+    next[place] = { ...own[place]!, ...Object.fromEntries(changes) }
   })
+  return next
 }

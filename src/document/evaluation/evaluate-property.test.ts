@@ -356,7 +356,7 @@ describe('sound', () => {
     expect(evenedOut).toEqual([25, 19, 0, 20, 30, 50, 50, 40, 19])
   })
 
-  it('is evened out through a cut at which nothing was changed as without it', () => {
+  it('is evened out through a cut, as without it where nothing was changed there', () => {
     setAudioAnalysis({
       averagedBandLevel: (_, __, ___, ____, time) => Math.max(0, time - 0.8),
       isBandReady: () => true,
@@ -373,6 +373,10 @@ describe('sound', () => {
     const layers = [context.targetLayer!, ...pieces]
     const valueAt = (t: number) => evaluateProperty(property, t, { ...context, comp: { ...context.comp!, layers } })
     expect([0.8, 0.9, 1.1].map(valueAt)).toEqual([0, expect.closeTo(10), expect.closeTo(30)])
+    // The second piece is silenced.
+    const silenced = { ...medium, startTime: 1, volume: staticProperty(-60) }
+    layers[2] = { ...pieces[1]!, props: { type: 'audio', audio: silenced } }
+    expect([0.9, 1.1, 1.3].map(valueAt)).toEqual([expect.closeTo(10), expect.closeTo(15, 1), expect.closeTo(5, 1)])
   })
 
   it('that is still being analysed is silent and makes the frame wait', () => {

@@ -39,11 +39,11 @@ export function applyAudioLevel(
     layers.flatMap((layer) => audioSourceOf(layer, context, evaluate) ?? [])
   const pieces = () => piecesOf(named, comp.layers)
   // A voice may be cut into hundreds, of which only those beside the time count.
-  const piecesWithin = (reach: number) =>
-    sourcesOf(pieces().filter((piece) => Math.abs(t - timeBeside(piece, t)) < reach))
+  const piecesBeside = (reach: number) =>
+    sourcesOf(pieces().filter((piece) => Math.abs(t - nearestTime(piece, t)) < reach && !isLayerActiveAt(piece, t)))
   const level = modifier.additive
     ? accumulatedLevel(t, modifier, sourcesOf(pieces()), context.targetLayer?.inPoint ?? 0, comp)
-    : levelVector(levelNow(t, modifier, sourcesOf(activePiecesOf(named, comp.layers, t)), piecesWithin), t, modifier)
+    : levelVector(levelNow(t, modifier, sourcesOf(activePiecesOf(named, comp.layers, t)), piecesBeside), t, modifier)
   return level === SILENCE ? value : addAmounts(value, modifier.axis, level.x, level.y, level.z)
 }
 
@@ -139,25 +139,35 @@ function levelNow(
   t: number,
   modifier: AudioModifier,
   heard: readonly AudioSource[],
-  piecesWithin: (reach: number) => readonly AudioSource[],
+  piecesBeside: (reach: number) => readonly AudioSource[],
 ): number {
   const level = loudestAt(t, modifier, heard)
   for (const piece of heard) isAnalysed(modifier, piece)
   const reach = settingAt(modifier.averageTime, t) / 2000
-  return reach > 0 ? Math.max(level, levelBeside(t, modifier, heard, piecesWithin(reach), reach)) : level
+  return reach > 0 ? Math.max(level, levelBeside(t, modifier, heard, piecesBeside(reach), reach)) : level
 }
 
 /** Well within a piece, as seen from its end, where it isn't active any more. */
 const BEFORE_END = 1e-4
 
-/** Where a piece begins or ends beside the time. */
-function timeBeside({ inPoint, outPoint }: Layer, t: number): number {
-  return t < inPoint ? inPoint : Math.max(inPoint, outPoint - BEFORE_END)
+/** The time within a piece that is nearest to another one. */
+function nearestTime({ inPoint, outPoint }: Layer, t: number): number {
+  return Math.max(inPoint, Math.min(t, outPoint - BEFORE_END))
 }
 
-/** Whether one piece goes on with the sound of the other, as behind a cut that nothing was changed at. */
+/** As a level has it. */
+const gainNear = ({ layer, volumeAt }: AudioSource, t: number) => Math.min(1, volumeAt(nearestTime(layer, t)) ?? 0)
+
+/**
+ * Whether one piece goes on with the sound of the other, as behind a cut that nothing was changed at. One that was turned
+ * down, as where somebody coughs, doesn't.
+ */
 function isOneSound(piece: AudioSource, other: AudioSource, t: number): boolean {
-  return piece.asset === other.asset && Math.abs(piece.mediaTimeAt(t) - other.mediaTimeAt(t)) < 1e-3
+  return (
+    piece.asset === other.asset &&
+    Math.abs(piece.mediaTimeAt(t) - other.mediaTimeAt(t)) < 1e-3 &&
+    Math.abs(gainNear(piece, t) - gainNear(other, t)) < 1e-2
+  )
 }
 
 /**
@@ -173,7 +183,7 @@ function levelBeside(
 ): number {
   let level = 0
   for (const piece of pieces) {
-    const nearest = timeBeside(piece.layer, t)
+    const nearest = nearestTime(piece.layer, t)
     if (heard.some((other) => isOneSound(piece, other, nearest))) continue
     const share = 1 - Math.abs(t - nearest) / reach
     level = Math.max(level, share * audioLevelAt(nearest, modifier, piece))

@@ -74,6 +74,19 @@ describe('addLayer', () => {
     expect(hull.props).toMatchObject({ shape: { layerIds: ['a'] } })
   })
 
+  it('joins layers in space by a connector that parts none of them from each other', () => {
+    const deep = (id: string) => testLayer('shape', id, { threeD: true })
+    openTestComp([testLayer('text', 'number'), deep('board'), deep('hole'), testLayer('shape', 'wall'), deep('floor')])
+    for (const [targetIds, below] of [
+      [['number', 'board'], 'number'],
+      [['hole', 'board'], 'hole'],
+    ] as const) {
+      const { name } = layerNamed(actions.addLayer('connector', { targetIds }))
+      expect(layerNames()[layerNames().indexOf(name) - 1]).toBe(below)
+      actions.undo()
+    }
+  })
+
   it('puts the pixels of a picture of odd size on those of the composition', () => {
     const { width, height } = activeComp()
     actions.addAsset({ id: 'screen', name: 'Screen', type: 'image', width: 375, height: 812 })

@@ -2,6 +2,7 @@ import { createLayer, type NewLayerOptions } from '../../../document/layers/laye
 import type { Composition, Project } from '../../../document/records/document-types.ts'
 import type { Layer, LayerType } from '../../../document/records/layer-types.ts'
 import { anySolo } from '../../../document/records/solo-and-lock.ts'
+import { isLayer3D } from '../../../document/records/three-d-switch.ts'
 import { isConnectorOrHull } from '../../../document/records/value-predicates.ts'
 import { changeDocument } from '../document-commit.ts'
 import { findLayer, getActiveComp } from '../document-lookups.ts'
@@ -89,11 +90,26 @@ function linkTargets(layer: Layer, targets: readonly Layer[]) {
   }
 }
 
+const drawsNothing = ({ isNull, type }: Layer) => isNull === true || type === 'audio' || type === 'camera'
+const isInSpace = (layer: Layer | undefined) => layer !== undefined && isLayer3D(layer) && !layer.adjustment
+
+/** The index, or the one above all layers in space that a flat layer would part there: they'd no longer cover each other. */
+function indexBesideSpace(layers: readonly Layer[], index: number): number {
+  if (!isInSpace(layers.slice(index).find((layer) => !drawsNothing(layer)))) return index
+  const others = layers.slice(0, index).filter((layer) => !drawsNothing(layer))
+  const covering = others.findLastIndex((layer) => !isInSpace(layer))
+  const top = others[covering + 1]
+  return top ? layers.indexOf(top) : index
+}
+
 /** Above the children of a null, below what a connector joins, else on top. */
 function insertionIndex(comp: Composition, layer: Layer, targets: readonly Layer[], children: readonly Layer[]) {
   let index = 0
   if (children.length > 0) index = Math.min(...children.map((child) => comp.layers.indexOf(child)))
-  else if (isConnectorOrHull(layer)) index = Math.max(-1, ...targets.map((target) => comp.layers.indexOf(target))) + 1
+  else if (isConnectorOrHull(layer)) {
+    const lowest = Math.max(-1, ...targets.map((target) => comp.layers.indexOf(target)))
+    index = indexBesideSpace(comp.layers, lowest + 1)
+  }
   return Math.max(firstContentIndex(comp.layers), index)
 }
 

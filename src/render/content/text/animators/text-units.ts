@@ -36,6 +36,8 @@ function splitGraphemes(text: string): TextUnit[] {
 
 /** Many fonts make one small sign of 1⁄2, whose digits can't be drawn alone. */
 function joinFractions(text: string, units: TextUnit[]): TextUnit[] {
+  // Most texts have none, and in thousands of digits they take long to look for.
+  if (!text.includes('\u2044')) return units
   const fractions = unitsMatching(text, /\d+\u2044\d+/g)
   return units.flatMap((unit) => {
     const fraction = fractions.find(({ start, end }) => unit.start >= start && unit.start < end)

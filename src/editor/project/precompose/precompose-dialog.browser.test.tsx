@@ -65,19 +65,20 @@ it('names the layers that can no longer follow each other', async () => {
   expect(document.body.textContent).toContain(note)
 })
 
-it('names the layers in space that are parted from the camera', async () => {
+it('names the layers in space that are parted from the camera, and says when they are from each other', async () => {
   openTestComp(['flat', 'house', 'pump'].map((id) => testLayer('shape', id, { threeD: id !== 'flat' })))
   store().addLayer('camera')
   const { id: camera } = activeComp().layers[0]!
   const note = (who: string) => `${who} will get a copy of ‘Camera’ and not follow its later changes.`
   await open('flat', 'pump')
   expect(document.body.textContent).toContain(note('‘pump’'))
+  expect(document.body.textContent).toContain('will be flat')
   await userEvent.keyboard('{Escape}')
   await open(camera, 'pump')
   expect(document.body.textContent).toContain(note('‘house’'))
   await userEvent.keyboard('{Escape}')
   await open(camera, 'house', 'pump')
-  expect(document.body.textContent).not.toContain('will get a copy')
+  expect(document.body.textContent).not.toMatch(/will get a copy|will be flat/)
 })
 
 it('names the layers that stay behind when the composition with their film is moved', async () => {

@@ -12,7 +12,13 @@ import type { PrecomposeOptions } from '../../state/actions/precompose.ts'
 import { findActiveLayer, getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { isBoundToCompTime } from '../../state/layers/comp-start.ts'
-import { cameraPartingsOf, keyedPartingsOf, partingsOf, stayingFollowersOf } from '../../state/layers/partings.ts'
+import {
+  cameraPartingsOf,
+  keyedPartingsOf,
+  partingsOf,
+  partsSpace,
+  stayingFollowersOf,
+} from '../../state/layers/partings.ts'
 import { areSoundLevelsKnown } from '../../state/layers/sound-levels.ts'
 import { goesWithSource, hasOwnSource } from '../../state/layers/source-comp.ts'
 import { clampName, MAX_NAME_LENGTH } from '../../state/names.ts'
@@ -89,6 +95,9 @@ function partingNotes(layerIds: readonly string[], mode: Mode): string[] {
       (who, whom) => `${who} will get a copy of ${whom} and not follow its later changes.`,
     ),
     ...partingNote(keyed, (who, whom) => `${who} will get keyframes and not follow later changes of ${whom}.`),
+    ...(!source && partsSpace(comp, ids)
+      ? ['The new layer will be flat: it will cover all layers below it in the timeline, also nearer ones.']
+      : []),
   ]
 }
 

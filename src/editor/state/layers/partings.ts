@@ -118,3 +118,9 @@ export function keyedPartingsOf(
   }
   return partings
 }
+
+/** Whether some layers in space move and others stay: the composition between them is flat, whatever lies in it. */
+export function partsSpace({ layers }: Composition, movedIds: ReadonlySet<string>): boolean {
+  const inSpace = layers.filter((layer) => isLayer3D(layer) && !isCameraLayer(layer) && !layer.isNull)
+  return new Set(inSpace.map(({ id }) => movedIds.has(id))).size > 1
+}

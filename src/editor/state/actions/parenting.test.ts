@@ -28,8 +28,8 @@ beforeEach(() => {
   ]
   const flat = transform(0, 0, 0, 0)
   const growing = transform(100, 100, 90)
-  // It overshoots, rests, and is seen from nearer later on.
-  growing.scale.keyframes = [0, 70, 60, 60, 150].map((size, time) => ({
+  // It overshoots, rests, is seen from nearer later on, and goes.
+  growing.scale.keyframes = [0, 70, 60, 60, 150, 0].map((size, time) => ({
     ...{ id: `${time}`, time, easing: 'linear' },
     value: { x: size, y: size },
   }))
@@ -192,9 +192,9 @@ it('refuses circles, and changes nothing for the same parent or under one withou
   expect(layerNamed('keyed')).toMatchObject({ parentId: 'flat', transform: unturned })
 })
 
-it('neither collapses nor flies away when its parent has no size yet', () => {
+it.each([0, 6])('neither collapses nor flies away when its parent has no size, yet or any more: at %d s', (time) => {
   const before = rounded(matrixOf('child'))
-  actions.setTime(0)
+  actions.setTime(time)
   actions.setLayerParent('child', 'growing')
   expect(rounded(matrixOf('child'))).toEqual(before)
   actions.setLayerParent('child', null)

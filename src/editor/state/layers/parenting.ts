@@ -36,14 +36,15 @@ const SMALLEST_SCALE = 1e-3
 
 const hasExtent = (scale: number) => Math.abs(scale) >= SMALLEST_SCALE
 
-/** The size in which a layer without extent comes to rest once it has grown, or that it had last. */
+/** The size in which a layer without extent comes to rest once it has grown, or rested before it shrank for good. */
 function grownScale({ transform: { scale } }: Layer, axis: 'x' | 'y' | 'z', time: number): number {
   const shown = scale.keyframes
     .map(({ value, time }) => ({ time, size: { z: 100, ...value }[axis] }))
     .filter(({ size }) => hasExtent(size))
   const later = shown.filter((keyframe) => keyframe.time > time)
-  const rest = later.find(({ size }, index) => size === later[index + 1]?.size)
-  return (rest ?? later.at(-1) ?? shown.at(-1))?.size ?? 100
+  const fromHere = later.length > 0 ? later : shown.toReversed()
+  const rest = fromHere.find(({ size }, index) => size === fromHere[index + 1]?.size)
+  return (rest ?? shown.at(-1))?.size ?? 100
 }
 
 /** The composition with all layers that have no size at the time, as before they pop up, in the size that they grow to. */

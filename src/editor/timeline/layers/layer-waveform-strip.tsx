@@ -1,5 +1,8 @@
 import { useEffect, useLayoutEffect, useReducer, useRef } from 'react'
+import { isSameValue } from '../../../base/same-value.ts'
+import type { Project } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
+import { mediumOf } from '../../../document/records/value-predicates.ts'
 import { onAudioAnalysisReady } from '../../../sound/audio-analysis.ts'
 import { useOnScreen, useStoreWhenOnScreen } from '../../kit/on-screen.ts'
 import { timeToPixel } from '../../kit/time-mapping.ts'
@@ -32,16 +35,24 @@ export function LayerWaveformStrip({ layer, widthPx, pxPerSec }: LayerWaveformSt
   const source = useStoreWhenOnScreen(({ project }) =>
     layer.type === 'precomp' ? project : layerAsset(layer, project.assets),
   )
+  const followed = useStoreWhenOnScreen(({ project }) => soundsToFollow(layer, project), false, isSameValue)
   const left = timeToPixel(layer.inPoint, pxPerSec, 0)
   const from = Math.floor(Math.max(0, span.start - left))
   const width = Math.max(0, Math.ceil(Math.min(widthPx, span.end - left) - from))
   useLayoutEffect(() => {
     const picture = pictureRef.current
     if (isOnScreen && picture) picture.src = drawWaveform(picture.clientHeight, layer, { from, width }, pxPerSec)
-  }, [isOnScreen, layer, from, width, pxPerSec, analyses, source])
+  }, [isOnScreen, layer, from, width, pxPerSec, analyses, source, followed])
   return widthPx < 2 || width < 1 ? null : (
     <img ref={pictureRef} className={styles.waveform} style={{ left: from, width }} alt="" draggable={false} />
   )
+}
+
+/** What the volume or the retiming may go by, as that of music that sinks beneath a voice. */
+function soundsToFollow(layer: Layer, project: Project): Layer[] | null {
+  const medium = mediumOf(layer)
+  const isFollowing = [medium?.volume, medium?.timeRemap].some((setting) => setting?.modifiers?.length)
+  return (isFollowing && getActiveComp(project)?.layers.filter(mediumOf)) || null
 }
 
 /** Counts what the analysis of sound has found since. */

@@ -2,7 +2,7 @@ import { createLayer, type NewLayerOptions } from '../../../document/layers/laye
 import type { Composition, Project } from '../../../document/records/document-types.ts'
 import type { Layer, LayerType } from '../../../document/records/layer-types.ts'
 import { anySolo } from '../../../document/records/solo-and-lock.ts'
-import { isLayer3D } from '../../../document/records/three-d-switch.ts'
+import { isLayer3D, isPictureLayer } from '../../../document/records/three-d-switch.ts'
 import { isConnectorOrHull } from '../../../document/records/value-predicates.ts'
 import { changeDocument } from '../document-commit.ts'
 import { findLayer, getActiveComp } from '../document-lookups.ts'
@@ -90,7 +90,7 @@ function linkTargets(layer: Layer, targets: readonly Layer[]) {
   }
 }
 
-const drawsNothing = ({ isNull, type }: Layer) => isNull === true || type === 'audio' || type === 'camera'
+const drawsNothing = (layer: Layer) => layer.isNull === true || !isPictureLayer(layer)
 const isInSpace = (layer: Layer | undefined) => layer !== undefined && isLayer3D(layer) && !layer.adjustment
 
 /** The index, or the one above all layers in space that a flat layer would part there: they'd no longer cover each other. */

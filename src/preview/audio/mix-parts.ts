@@ -78,6 +78,9 @@ export class MixParts {
       await nextTask()
       pauseAt = performance.now() + SLICE_MS
     }
+    // Levels go on into the next part in a line. Once that part is played, it would be too late for their way there.
+    const coming = end < this.#endFrame ? await this.#soundsOf(end) : []
+    for (const { key, levels } of coming) parts.get(key)?.levels.push(levels[0]!)
     this.#closeReadersExcept(parts)
     return [...parts.values()]
   }

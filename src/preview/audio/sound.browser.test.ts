@@ -325,15 +325,18 @@ describe('a layer between two frames', () => {
 })
 
 it('a fade is even, however long the range', async () => {
-  const film = createFilm(wave(11, () => 0.3), (comp) => {
-    const layer = audioLayer(comp, { outPoint: 11 })
-    const fade: Key[] = [
-      [0, 0],
-      [11, -55],
-    ]
-    if (layer.props.type === 'audio') layer.props.audio.volume = keyed(fade)
-    return [layer]
-  })
+  const film = createFilm(
+    wave(11, () => 0.3),
+    (comp) => {
+      const layer = audioLayer(comp, { outPoint: 11 })
+      const fade: Key[] = [
+        [0, 0],
+        [11, -55],
+      ]
+      if (layer.props.type === 'audio') layer.props.audio.volume = keyed(fade)
+      return [layer]
+    },
+  )
   const [samples] = await mix(film, { start: 0, end: 11 })
   const expected = samples!.map((_, index) => 0.3 * 10 ** (-index / RATE / 4))
   expect(largestGap(samples!, expected)).toBeLessThan(0.0005)

@@ -18,6 +18,8 @@ export interface AudioEffectUnit {
 
 type UnitFactory = (graph: BaseAudioContext, values: EffectValues) => AudioEffectUnit
 
+/** By then the longest reverb has died away. */
+export const RINGING_SECONDS = 12
 const BASS_SHELF_HZ = 200
 const TREBLE_SHELF_HZ = 2000
 /** In samples. */

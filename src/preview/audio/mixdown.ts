@@ -1,6 +1,8 @@
 import { abortableWait, nextTask } from '../../base/cooperative-tasks.ts'
+import { isAudioOnlyEffect } from '../../document/effects/effect-definitions.ts'
 import type { Composition, Project, WorkArea } from '../../document/records/document-types.ts'
 import { ensureAudioProcessors } from './audio-processors.ts'
+import { RINGING_SECONDS } from './effect-units.ts'
 import { presentMoment } from './graph-moments.ts'
 import { createLimiter, LIMITER_DELAY, LIMITER_OPENING } from './limiter.ts'
 import { MixParts, type VoicePart } from './mix-parts.ts'
@@ -39,7 +41,9 @@ export async function mixdownCompositionAudio(
   range: WorkArea,
   { signal, onProgress = () => {} }: MixdownOptions = {},
 ): Promise<AudioMix> {
-  const mixdown = new Mixdown(new MixParts(project, comp, range), onProgress)
+  const runIn = runInOf(project, range)
+  const parts = new MixParts(project, comp, { ...range, start: range.start - runIn / SOUND_RATE })
+  const mixdown = new Mixdown(parts, runIn, onProgress)
   try {
     return await abortableWait(mixdown.run(), signal)
   } finally {
@@ -47,14 +51,24 @@ export async function mixdownCompositionAudio(
   }
 }
 
+/** What was heard before the range may still ring in it. In samples. */
+function runInOf({ compositions }: Project, { start }: WorkArea): number {
+  const effects = compositions.flatMap(({ layers }) => layers.flatMap((layer) => layer.effects))
+  const hasEffects = effects.some(({ enabled, effectId }) => enabled && isAudioOnlyEffect(effectId))
+  return hasEffects ? Math.floor(Math.min(start, RINGING_SECONDS) * SOUND_RATE) : 0
+}
+
 class Mixdown {
   readonly #parts: MixParts
+  /** So many samples are mixed before the range. */
+  readonly #runIn: number
   readonly #onProgress: (progress: number) => void
   readonly #voices = new Map<string, { strip: VoiceStrip; values: ScheduledValues }>()
   #offline: OfflineGraph | null = null
 
-  constructor(parts: MixParts, onProgress: (progress: number) => void) {
+  constructor(parts: MixParts, runIn: number, onProgress: (progress: number) => void) {
     this.#parts = parts
+    this.#runIn = runIn
     this.#onProgress = onProgress
   }
 
@@ -71,8 +85,9 @@ class Mixdown {
       this.#play({ offline, limiter }, part, voices)
       buffer = await offline.render()
     }
-    if (buffer && (await isSilent(buffer))) buffer = null
-    return { buffer, start: START, length: parts.length, missingSources: parts.missing.size }
+    const start = START + this.#runIn
+    if (buffer && (await isSilent(buffer, start))) buffer = null
+    return { buffer, start, length: parts.length - this.#runIn, missingSources: parts.missing.size }
   }
 
   close(): void {
@@ -116,10 +131,10 @@ interface MixTarget {
   limiter: AudioNode
 }
 
-async function isSilent(buffer: AudioBuffer): Promise<boolean> {
+async function isSilent(buffer: AudioBuffer, from: number): Promise<boolean> {
   for (let channel = 0; channel < buffer.numberOfChannels; channel++) {
     const samples = buffer.getChannelData(channel)
-    for (let start = 0; start < samples.length; start += CHECKED_AT_ONCE) {
+    for (let start = from; start < samples.length; start += CHECKED_AT_ONCE) {
       if (samples.subarray(start, start + CHECKED_AT_ONCE).some((sample) => Math.abs(sample) > 1e-6)) return false
       await nextTask()
     }

@@ -420,6 +420,14 @@ describe('rendered samples', () => {
     expect(largestGap(keyed, steady)).toBeLessThan(1e-4)
   })
 
+  it('of a part have the echoes of what was heard before it', async () => {
+    const url = sound(0.2, 0)
+    const film = createFilm(url, (comp) => [audioLayer(comp, { outPoint: 1, effects: [effect('audio-reverb')] })])
+    const [part] = await mix(film, { start: 1.1, end: 2 })
+    expect(largestGap(part!, new Float32Array(RATE))).toBeGreaterThan(0.002)
+    expect(largestGap(part!, between(await samplesOf(film), 1.1, 2))).toBeLessThan(1e-5)
+  })
+
   it('follow links within a nested composition', async () => {
     const { project, comp } = createFilm(sound(0.3, 0.3), (film) => {
       const dial = createLayer('shape', film)

@@ -31,6 +31,8 @@ export interface AudioSource {
   /** The same from one span to the next, and in pieces that go on from each other. */
   key: string
   url: string
+  /** Of the medium, in seconds. */
+  duration: number
   /** The place in the medium, in seconds. */
   mediaTimeAt: TimeMap
   levelsAt: (time: number) => AudioLevels
@@ -159,6 +161,7 @@ export function collectAudioSources(
     sources.push({
       key,
       url: asset.objectUrl,
+      duration: asset.duration ?? Infinity,
       mediaTimeAt: (at) => layerSourceTime(layer, medium!.startTime, timeIn(at), context),
       levelsAt: levelsWith(medium!),
       isActiveAt,

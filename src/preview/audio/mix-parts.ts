@@ -4,6 +4,7 @@ import { evaluateNotingSound } from '../../document/evaluation/evaluation-contex
 import { soundLevelsSettled } from '../../sound/audio-analysis.ts'
 import { collectAudioSources, HAIR, type AudioLevels, type AudioSource } from './audio-voices.ts'
 import { audioChainKey } from './effect-chain.ts'
+import { EDGE_SECONDS } from './param-writers.ts'
 import { SoundReader } from './sound-reader.ts'
 import { SOUND_RATE } from './sound-tracks.ts'
 import { speedRunsOf, type SampledSpan, type SpeedRun } from './speed-runs.ts'
@@ -21,6 +22,11 @@ interface FrameSound {
   url: string
   runs: SpeedRun[]
   levels: LevelsInTime[]
+}
+
+/** Samples of a frame, with how much of a source is heard at the first and behind the last. */
+interface HeardSpan extends SampledSpan {
+  share: readonly [number, number]
 }
 
 /** What is heard of one voice during a part of the range. */
@@ -108,13 +114,13 @@ export class MixParts {
       length: this.#sampleOf(frame + 1) - first,
       end: (frame + 1) / fps,
     }
-    const sounds = collectAudioSources(this.#project, this.#comp, frame / fps, 1 / fps).flatMap((source) =>
-      activeSpans(source, whole).flatMap((span) => this.#evaluateSpan(source, span, whole)),
+    const sounds = collectAudioSources(this.#project, this.#comp, frame / fps, 1 / fps + EDGE_SECONDS).flatMap(
+      (source) => heardSpans(source, whole).flatMap((span) => this.#evaluateSpan(source, span, whole)),
     )
     return joinVoices(sounds)
   }
 
-  #evaluateSpan(source: AudioSource, span: SampledSpan, frame: SampledSpan): FrameSound[] {
+  #evaluateSpan(source: AudioSource, span: HeardSpan, frame: SampledSpan): FrameSound[] {
     const runs = speedRunsOf(source, span)
     if (runs.length === 0) return []
     const before = Math.round((span.time - frame.time) * SOUND_RATE)
@@ -130,7 +136,7 @@ export class MixParts {
       {
         key: `${source.key} ${source.url} ${audioChainKey(levels[0]!.levels.effects)}`,
         url: source.url,
-        runs: runs.map((run) => ({ ...run, from: run.from + before, end: run.end + before })),
+        runs: runs.map((run) => ({ ...fadedRun(run, span), from: run.from + before, end: run.end + before })),
         levels,
       },
     ]
@@ -152,8 +158,13 @@ export class MixParts {
     const at = this.#sampleOf(frame) - start
     for (const { from, end, mediaTime, speed, fade } of runs) {
       const heard = channels.map((samples) => samples.subarray(at + from, at + end))
-      await reader.read(mediaTime, speed, heard)
-      if (fade.some((level) => level < 1)) for (const samples of heard) fadeSamples(samples, fade)
+      if (fade.every((level) => level === 1)) await reader.read(mediaTime, speed, heard)
+      else {
+        // At a cut, one piece fades into the next.
+        const fading = heard.map(({ length }) => new Float32Array(length))
+        await reader.read(mediaTime, speed, fading)
+        for (const [channel, samples] of heard.entries()) addFading(samples, fading[channel]!, fade)
+      }
     }
   }
 
@@ -184,28 +195,51 @@ function joinVoices(sounds: readonly FrameSound[]): FrameSound[] {
   const voices = new Map<string, FrameSound>()
   for (const sound of sounds.toSorted((a, b) => a.levels[0]!.time - b.levels[0]!.time)) {
     const { runs, levels } = voices.get(sound.key) ?? { runs: [], levels: [] }
-    voices.set(sound.key, { ...sound, runs: [...runs, ...sound.runs], levels: [...levels, ...sound.levels] })
+    const allLevels = [...levels, ...sound.levels].toSorted((a, b) => a.time - b.time)
+    voices.set(sound.key, { ...sound, runs: [...runs, ...sound.runs], levels: allLevels })
   }
   return [...voices.values()]
 }
 
-/** Layers may begin and end between two frames. */
-function activeSpans(source: AudioSource, frame: SampledSpan): SampledSpan[] {
-  if (source.isAlwaysActive) return [frame]
-  const spans: SampledSpan[] = []
-  let span: SampledSpan | null = null
-  for (let sample = 0; sample < frame.length; sample++) {
-    const time = frame.time + sample / SOUND_RATE
-    if (!source.isActiveAt(time)) span = null
-    else {
-      if (!span) spans.push((span = { time, length: 0, end: time }))
-      span.length++
-      span.end = Math.min(frame.end, time + 1 / SOUND_RATE)
-    }
-  }
-  return spans
+/** How long a sound fades where it is cut, in samples. */
+const EDGE = EDGE_SECONDS * SOUND_RATE
+
+/**
+ * Where in a frame a source is heard. Layers may begin and end between two frames. Cut in the middle of a wave, a sound
+ * would click, so it fades in before its layer begins and out before that ends, as in the preview. Pieces side by side are
+ * together as loud as the whole.
+ */
+function heardSpans(source: AudioSource, frame: SampledSpan): HeardSpan[] {
+  if (source.isAlwaysActive) return [{ ...frame, share: [1, 1] }]
+  const { length } = frame
+  const timeOf = (sample: number) => frame.time + sample / SOUND_RATE
+  const active = Array.from({ length: length + EDGE + 1 }, (_, sample) => source.isActiveAt(timeOf(sample)))
+  const changes = [...active.keys()].filter((sample) => sample > 0 && active[sample] !== active[sample - 1])
+  const marks = changes.flatMap((change) => [change - EDGE, change]).filter((mark) => mark > 0 && mark < length)
+  const starts = [...new Set([0, ...marks])].toSorted((a, b) => a - b)
+  return starts.flatMap((from, index) => {
+    const to = starts[index + 1] ?? length
+    const change = changes.find((sample) => sample >= to) ?? Infinity
+    const [first, last] = [from, to].map((sample) => {
+      const share = Math.min(1, (change - sample) / EDGE)
+      return active[from] ? share : 1 - share
+    }) as [number, number]
+    if (first === 0 && last === 0) return []
+    const end = Math.min(frame.end, timeOf(to))
+    // What ends with its medium isn't cut: loops are seamless there.
+    const beyond = source.mediaTimeAt(end + EDGE_SECONDS)
+    const isCut = beyond > 0 && beyond < source.duration
+    return { time: timeOf(from), length: to - from, end, share: active[from] && !isCut ? [1, 1] : [first, last] }
+  })
 }
 
-function fadeSamples(samples: Float32Array, [from, to]: readonly [number, number]) {
-  for (const index of samples.keys()) samples[index]! *= from + ((to - from) * index) / samples.length
+function fadedRun(run: SpeedRun, { length, share: [first, last] }: HeardSpan): SpeedRun {
+  const shareAt = (sample: number) => first + ((last - first) * sample) / length
+  return { ...run, fade: [run.fade[0] * shareAt(run.from), run.fade[1] * shareAt(run.end)] }
+}
+
+function addFading(samples: Float32Array, fading: Float32Array, [from, to]: readonly [number, number]) {
+  for (const [index, level] of fading.entries()) {
+    samples[index]! += level * (from + ((to - from) * index) / samples.length)
+  }
 }

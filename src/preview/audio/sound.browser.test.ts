@@ -16,6 +16,7 @@ import { BufferVoices } from './buffer-voices.ts'
 import { DecodedMedia } from './decoded-media.ts'
 import { ElementVoices } from './element-voices.ts'
 import { mixdownCompositionAudio } from './mixdown.ts'
+import { EDGE_SECONDS } from './param-writers.ts'
 import { VoiceStrip } from './voice-strip.ts'
 
 installEffectCatalogue()
@@ -291,17 +292,36 @@ describe('a layer between two frames', () => {
     )
     outer.layers = [{ ...nested, outPoint: 1 }, reversed]
     const samples = await samplesOf({ project: { ...project, compositions: [comp, outer] }, comp: outer })
-    const isHeard = (time: number) => clicks.some(({ inPoint, outPoint }) => time >= inPoint && time < outPoint)
-    const expected = samples.map((_, index) => {
-      const time = index / RATE + 1e-9
-      return isHeard(time < 1 ? time - 0.01 : 2 - time) ? 0.3 : 0
-    })
-    const wrong = samples.reduce(
-      (count, sample, index) => count + Number(Math.abs(sample - expected[index]!) > 0.01),
-      0,
-    )
-    // One sample at each end of a click that plays backwards.
-    expect(wrong).toBeLessThanOrEqual(2 * clicks.length)
+    const spans = clicks.flatMap(({ inPoint, outPoint }) => [
+      [inPoint + 0.01, outPoint + 0.01] as const,
+      [2 - outPoint, 2 - inPoint] as const,
+    ])
+    const shareAt = (time: number) =>
+      Math.max(
+        0,
+        ...spans.map(([start, end]) => Math.min(1, (time - start) / EDGE_SECONDS + 1, (end - time) / EDGE_SECONDS)),
+      )
+    expect(
+      largestGap(
+        samples,
+        samples.map((_, index) => 0.3 * shareAt(index / RATE)),
+      ),
+    ).toBeLessThan(0.005)
+  })
+
+  it('doesn’t click where it is cut, nor in the middle of what goes on in another one', async () => {
+    const film = createFilm(sound(0.3), (comp) => [
+      audioLayer(comp, { id: 'a', inPoint: 0.2, outPoint: 0.73 }, 0.2),
+      audioLayer(comp, { id: 'b', inPoint: 0.73, outPoint: 0.9 }, 0.73),
+      // Ends with its file, as a loop does.
+      audioLayer(comp, { id: 'c', inPoint: 1.5, outPoint: 2 }, 0.5),
+    ])
+    film.project.assets[0]!.duration = 1
+    const samples = await samplesOf(film)
+    const changes = samples.subarray(1).map((sample, index) => Math.abs(sample - samples[index]!))
+    expect(Math.max(...changes)).toBeLessThan(0.005)
+    expect(levelAt([samples], 0.729)).toEqual([expect.closeTo(0.3, 2)])
+    expect(samples.at(-1)).toBeCloseTo(0.3, 2)
   })
 
   it('fades in and out to its ends', async () => {

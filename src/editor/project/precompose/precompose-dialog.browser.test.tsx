@@ -81,6 +81,21 @@ it('names the layers in space that are parted from the camera, and says when the
   expect(document.body.textContent).not.toMatch(/will get a copy|will be flat/)
 })
 
+it('names the layers that no longer act on those below them, which stay', async () => {
+  openTestComp([
+    testLayer('shape', 'glass', { adjustment: true }),
+    testLayer('shape', 'tint'),
+    testLayer('solid', 'sky'),
+  ])
+  store().setLayerBlendMode('tint', 'multiply')
+  const note = 'will not act on the layers below'
+  await open('glass', 'tint')
+  expect(document.body.textContent).toContain(`‘glass’ and ‘tint’ ${note}`)
+  await userEvent.keyboard('{Escape}')
+  await open('glass', 'tint', 'sky')
+  expect(document.body.textContent).not.toContain(note)
+})
+
 it('names the layers that stay behind when the composition with their film is moved', async () => {
   openTestComp([testLayer('shape', 'ring'), testLayer('shape', 'title'), testLayer('video', 'film', { outPoint: 6 })])
   store().setLayerParentStabilized('ring', 'film')

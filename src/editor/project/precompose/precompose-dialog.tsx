@@ -15,6 +15,7 @@ import { isBoundToCompTime } from '../../state/layers/comp-start.ts'
 import {
   cameraPartingsOf,
   keyedPartingsOf,
+  partedFromGround,
   partingsOf,
   partsSpace,
   stayingFollowersOf,
@@ -84,6 +85,7 @@ function partingNotes(layerIds: readonly string[], mode: Mode): string[] {
   )
   // What one layer's source leaves behind stays its child, and so moves along in the picture.
   const move = source ? 'moved in time' : 'moved'
+  const lifted = source ? [] : partedFromGround(comp, ids)
   return [
     ...partingNote(
       stayingFollowersOf(comp, ids),
@@ -97,6 +99,9 @@ function partingNotes(layerIds: readonly string[], mode: Mode): string[] {
     ...partingNote(keyed, (who, whom) => `${who} will get keyframes and not follow later changes of ${whom}.`),
     ...(!source && partsSpace(comp, ids)
       ? ['The new layer will be flat: it will cover all layers below it in the timeline, also nearer ones.']
+      : []),
+    ...(lifted.length > 0
+      ? [`${listNames(lifted)} will not act on the layers below, unless the new layer has Continuous Rasterization.`]
       : []),
   ]
 }

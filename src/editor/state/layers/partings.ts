@@ -5,7 +5,7 @@ import { findLayer } from '../../../document/records/layer-lookup.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { isTrackPointPath } from '../../../document/records/property-paths.ts'
 import type { PropertySource } from '../../../document/records/property-types.ts'
-import { isCameraLayer, isLayer3D } from '../../../document/records/three-d-switch.ts'
+import { isCameraLayer, isLayer3D, isPictureLayer } from '../../../document/records/three-d-switch.ts'
 import { enabledModifiers } from '../../../document/records/value-predicates.ts'
 import { animatedPropertiesOf } from '../properties/animated-properties.ts'
 import { sourcesOfModifier } from './followed-sources.ts'
@@ -123,4 +123,20 @@ export function keyedPartingsOf(
 export function partsSpace({ layers }: Composition, movedIds: ReadonlySet<string>): boolean {
   const inSpace = layers.filter((layer) => isLayer3D(layer) && !isCameraLayer(layer) && !layer.isNull)
   return new Set(inSpace.map(({ id }) => movedIds.has(id))).size > 1
+}
+
+/** Whether the layer changes what lies below it, or mixes with it. */
+function actsOnGround({ adjustment, blendMode }: Layer): boolean {
+  return adjustment === true || (blendMode !== 'normal' && blendMode !== 'dissolve')
+}
+
+/** The layers that act on others below them, of which some stay: a composition keeps to itself unless it is rasterised continuously. */
+export function partedFromGround({ layers }: Composition, movedIds: ReadonlySet<string>): Layer[] {
+  const ground = layers.findLastIndex(
+    (layer) => !movedIds.has(layer.id) && layer.visible && !layer.isNull && isPictureLayer(layer),
+  )
+  return layers.filter(
+    (layer, index) =>
+      index < ground && movedIds.has(layer.id) && layer.visible && isPictureLayer(layer) && actsOnGround(layer),
+  )
 }

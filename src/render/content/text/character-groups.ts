@@ -27,13 +27,16 @@ export function characterGroups(
   end: number,
 ): CharacterGroup[] {
   const { line } = placed
+  const { hasChangingWords } = drawing.geometry.input
   const groups: CharacterGroup[] = []
   for (let index = start; index < end;) {
     const next = Math.min(end, caretBoundaryAfter(line.text, index + 1))
     const alpha = alphaAt(drawing, line.start + index)
     const transform = transformAt(drawing, line.start + index)
     const last = groups.at(-1)
-    if (last && Math.abs(last.alpha - alpha) < LEAST_ALPHA && movesWith(last.transform, transform)) last.end = next
+    const startsWord = hasChangingWords && line.text[index] !== ' ' && line.text[index - 1] === ' '
+    if (last && !startsWord && Math.abs(last.alpha - alpha) < LEAST_ALPHA && movesWith(last.transform, transform))
+      last.end = next
     else groups.push({ start: index, end: next, alpha, transform })
     index = next
   }

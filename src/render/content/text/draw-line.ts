@@ -44,7 +44,8 @@ function drawPiece(drawing: TextDrawing, placed: PlacedLine, piece: LinePiece, p
 
 function drawRange(drawing: TextDrawing, placed: PlacedLine, piece: LinePiece, pass: TextPass): void {
   const { run, start, end, style, joinedStart, joinedEnd } = piece
-  const groups: CharacterGroup[] = hasCharacterChanges(drawing)
+  const isInGroups = hasCharacterChanges(drawing) || drawing.geometry.input.hasChangingWords
+  const groups: CharacterGroup[] = isInGroups
     ? characterGroups(drawing, placed, start, end)
     : [{ start, end, alpha: 1, transform: null }]
   // Whole words are drawn in one go, as at rest: fonts join and shape letters in ways that single ones don't have.

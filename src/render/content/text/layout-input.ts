@@ -33,6 +33,7 @@ export function textLayoutInput(
   const { values } = state
   if (values.type !== 'text') throw new Error('Only text layers have a text layout')
   const paints = paintsOf(state)
+  const hasMovingLetters = state.layer.effects.some(movesLetters)
   return {
     content: values.content,
     fontFamily: values.fontFamily,
@@ -52,13 +53,20 @@ export function textLayoutInput(
     selection: selection && (values.textVarMap ? rawRangeToDisplay(values.textVarMap, selection) : selection),
     selectionOnly,
     isResizing: state.layer.props.type === 'text' && isResizing(state.layer.props.text),
-    hasMovingLetters: state.layer.effects.some(movesLetters),
+    hasMovingLetters,
+    hasChangingWords: hasMovingLetters || hasChangingRuns(state.layer),
     styleRuns: values.styleRuns ?? null,
   }
 }
 
 function isResizing({ fontSize, boxSize }: TextProps): boolean {
   return changes(fontSize) || (boxSize != null && changes(boxSize))
+}
+
+/** Whether letters have styles of their own at some of the text's keyframes. */
+function hasChangingRuns({ props }: Layer): boolean {
+  const states = props.type === 'text' ? Object.values(props.text.styleStates ?? {}) : []
+  return states.length > 1 && states.some(({ styleRuns }) => styleRuns?.length)
 }
 
 function movesLetters(effect: EffectInstance): boolean {

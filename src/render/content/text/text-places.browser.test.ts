@@ -1,6 +1,7 @@
 import { beforeAll, expect, it, vi } from 'vitest'
 import { staticProperty } from '../../../document/layers/layer-factory.ts'
 import type { Layer, TextProps } from '../../../document/records/layer-types.ts'
+import { captureTextStyle } from '../../../document/text/style-snapshots.ts'
 import { effect } from '../../testing/layer-effects.ts'
 import { passBench } from '../../testing/pass-bench.ts'
 import { ramp, renderScene, scene, sharedEngine, textLayer, transformed } from '../../testing/scene-bench.ts'
@@ -99,6 +100,20 @@ it('keeps letters that its font would join as they were apart, when they meet', 
   for (const title of titles) {
     const [before, after] = [await drawn(title, 640, 0.999), await drawn(title, 640, 1)]
     expect([after.x, after.y]).toEqual([expect.closeTo(before.x, 1), expect.closeTo(before.y, 1)])
+  }
+})
+
+it('leaves a sign between numbers at its height as they arrive or change their color', async () => {
+  const arrival = effect('text-transform-word', { opacity: 100, position: { x: 0, y: -9 } })
+  const arriving = text('3 = 8', {}, [{ ...arrival, params: { ...arrival.params, completion: ramp(0, 100, 1) } }])
+  const colored = text('3 = 8', { content: ramp('3 = 8', '3 = 8', 1) })
+  if (colored.props.type !== 'text') throw new Error('Not a text')
+  const plain = captureTextStyle(colored.props.text)
+  const red = { start: 0, end: 1, fill: { r: 1, g: 0, b: 0, a: 1 } }
+  colored.props.text.styleStates = { from: plain, to: { ...plain, styleRuns: [red] } }
+  for (const title of [arriving, colored]) {
+    const [before, after] = [await drawn(title, 640, 0.999), await drawn(title, 640, 1)]
+    expect(after.y).toBeCloseTo(before.y, 1)
   }
 })
 

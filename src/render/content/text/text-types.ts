@@ -79,6 +79,11 @@ export interface TextLayoutInput extends TextBaseStyle, TextAnimation {
   isResizing?: boolean
   /** Some letters move or turn with time: all have the shape that these have, so that none changes it as it arrives. */
   hasMovingLetters?: boolean
+  /**
+   * Some words change alone with time, in place or in colour. Fonts give signs like "=" another form between numbers, and
+   * they'd take it on or lose it then: each word is shaped by itself, also at rest.
+   */
+  hasChangingWords?: boolean
   styleRuns: readonly StyleRun[] | null
 }
 

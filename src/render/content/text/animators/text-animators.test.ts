@@ -104,7 +104,7 @@ describe('a transition', () => {
     expect(before.charTransforms).toEqual([moved, null, moved])
     expect(before.charAlphas).toEqual([0.2, 1, 0.2])
     expect(before.charXformBleed).toEqual({ x: 10 + 240 + 80 + 12, y: 240 + 80 + 12 })
-    expect(animate(text('a b'), [['transform-letter', start]]).charTransforms).toBeUndefined()
+    expect(animate(text('a b'), [['transform-letter', { ...start, softness: 0 }]]).charTransforms).toBeUndefined()
   })
 
   it('reaches one unit after the other', () => {

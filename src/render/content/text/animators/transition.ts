@@ -51,8 +51,9 @@ function randomOrder({ seed }: TransitionSettings, kind: 'letter' | 'word', unit
   return textHash(31.7 * (kind === 'word' ? index : unit.start) + 977.1 * seed)
 }
 
-/** Units of a later order begin later; the softness tells how many move at once. */
+/** Units of a later order begin later; the softness tells how many move at once. At the end, all have arrived. */
 function unitProgress({ completion, softness }: TransitionSettings, order: number): number {
+  if (completion >= 1) return 1
   return Math.min(1, Math.max(0, (completion * (1 + softness) - order) / softness))
 }
 

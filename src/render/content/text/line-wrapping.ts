@@ -6,9 +6,12 @@ import type { TextBaseStyle, TextLayout, TextLine, TextMeasure } from './text-ty
 
 /** Characters measured at first when a word may be far longer than its line. */
 const FIRST_PROBE = 128
-/** Ends in a letter or a digit, but not of the scripts that break anywhere or never hyphenate. */
+/**
+ * Ends in a letter or a digit, but not of the scripts that break anywhere or never hyphenate. A soft hyphen for which
+ * there was no room may follow.
+ */
 const HYPHENATED =
-  /(?![\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}\p{sc=Hangul}\p{sc=Thai}\p{sc=Lao}\p{sc=Khmer}\p{sc=Myanmar}\p{sc=Tibetan}\p{sc=Arabic}])[\p{L}\p{Nd}]\p{M}*$/u
+  /(?![\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}\p{sc=Hangul}\p{sc=Thai}\p{sc=Lao}\p{sc=Khmer}\p{sc=Myanmar}\p{sc=Tibetan}\p{sc=Arabic}])[\p{L}\p{Nd}]\p{M}*\u00ad?$/u
 
 /** With the signs around them, as those of prices, times and years, and with the blanks that group digits. */
 const NUMBERS =

@@ -35,6 +35,7 @@ describe('text in a box', () => {
     ['走る喜び、カーブ', 40, ['0:走る喜', '3:び、カー', '7:ブ']],
     ['Plug-in-Hybridauto', 100, ['0:Plug-in-', '8:Hybridauto']],
     ['Fahr\u00adzeug\u00adsicherheit', 130, ['0:Fahr\u00adzeug\u00ad-', '10:sicherheit']],
+    ['Fahr\u00adzeug', 50, ['0:Fahr-', '4:\u00adzeug']],
     ['รถยนต์ไฟฟ้ารุ่นใหม่', 120, ['0:รถยนต์ไฟฟ้ารุ่น', '15:ใหม่']],
     ['ab €10.50', 30, ['0:ab', '3:€10.50']],
     ['US$99 1\u202f000\u202f000\u00a0€', 40, ['0:US$99', '6:1\u202f000\u202f000\u00a0€']],

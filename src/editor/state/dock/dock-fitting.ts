@@ -52,7 +52,8 @@ export function resizeSplit(
 
 /**
  * Fits a split to its extent on screen, gaps left out: its panels keep their pixels, and the part with the composition
- * takes the difference for as long as it can. Answers the same split when nothing changes.
+ * takes the difference for as long as it can. Where it can't, the split stays as it was fitted last, and so comes back
+ * when the window is large again. Answers the same split when nothing changes.
  */
 export function fitSplitToRoot(split: DockSplit, extent: number, hasTabHeader: TabHeaderPredicate): DockSplit {
   const { sizeBasis, sizes, children } = split
@@ -67,7 +68,7 @@ export function fitSplitToRoot(split: DockSplit, extent: number, hasTabHeader: T
   const pixels = sizes.map((size, index) => Math.max(size * sizeBasis, minimums[index]!))
   const others = pixels.reduce((sum, size, index) => (index === absorbing ? sum : sum + size), 0)
   const rest = extent - others
-  if (rest < minimums[absorbing]!) return { ...split, sizeBasis: extent }
+  if (rest < minimums[absorbing]!) return split
   pixels[absorbing] = rest
   return { ...split, sizes: pixels.map((size) => size / extent), sizeBasis: extent }
 }

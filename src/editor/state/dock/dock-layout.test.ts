@@ -159,7 +159,8 @@ describe('sizes', () => {
     expect(fitSplitToRoot(first, 1880.4, allTabbed)).toBe(first)
     expect(fitSplitToRoot(first, 0, allTabbed)).toBe(first)
     expect(pixels(fitSplitToRoot(first, 1480, allTabbed), 1480)).toEqual([312, 880, 288])
-    expect(fitSplitToRoot(first, 800, allTabbed)).toEqual({ ...first, sizeBasis: 800 })
+    // So it has its old sizes again in a large window.
+    expect(fitSplitToRoot(first, 800, allTabbed)).toBe(first)
     const widened = fitSplitToRoot({ ...first, sizeBasis: 800 }, 1480, allTabbed)
     expect(pixels(widened, 1480)).toEqual([240, 1020, 220])
   })

@@ -130,7 +130,7 @@ function actsOnGround({ adjustment, blendMode }: Layer): boolean {
   return adjustment === true || (blendMode !== 'normal' && blendMode !== 'dissolve')
 }
 
-/** The layers that act on others below them, of which some stay: a composition keeps to itself unless it is rasterised continuously. */
+/** The layers that a composition of their own parts from those below, which they adjust or mix with. */
 export function partedFromGround({ layers }: Composition, movedIds: ReadonlySet<string>): Layer[] {
   const ground = layers.findLastIndex(
     (layer) => !movedIds.has(layer.id) && layer.visible && !layer.isNull && isPictureLayer(layer),

@@ -97,6 +97,18 @@ describe('layers in time', () => {
     actions.sequenceLayers(['0', '1', '2'], 'desc')
     expect(['0', '1', '2'].map((id) => times(id)[0])).toEqual([8, 6, 4])
   })
+
+  it('close up with the pieces of a cut layer in their order', () => {
+    actions.splitLayers(['1'], 4)
+    actions.splitLayers([activeComp().layers[1]!.id], 6)
+    const [, last, middle, first] = activeComp().layers.map(({ id }) => id)
+    actions.removeLayers([middle!])
+    for (const order of ['asc', 'desc'] as const) {
+      actions.sequenceLayers(['0', first!, last!, '2'], order)
+      const startOf = (id: string) => activeComp().layers.find((layer) => layer.id === id)!.inPoint
+      expect(startOf(last!) - startOf(first!)).toBe(4)
+    }
+  })
 })
 
 it('nudges positions in keyframes and keeps the depth', () => {

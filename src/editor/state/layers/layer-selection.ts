@@ -25,15 +25,23 @@ export function movableLayers(comp: Composition, layerIds: Iterable<string>): St
 
 export type StaggerOrder = 'asc' | 'desc' | 'random'
 
+/** The pieces of a cut layer, of which the later ones lie above, share its places in their own order in time. */
+function withPiecesInTime<Entry extends StackEntry>(ordered: readonly Entry[]): Entry[] {
+  const waiting = ordered.toSorted((a, b) => a.layer.inPoint - b.layer.inPoint)
+  return ordered.map((entry) => {
+    const { cutGroup } = entry.layer
+    const next = waiting.findIndex(({ layer }) => layer.cutGroup === cutGroup)
+    return cutGroup === undefined ? entry : waiting.splice(next, 1)[0]!
+  })
+}
+
 /** From the top of the stack down, upwards, or shuffled. */
 export function staggerOrder<Entry extends StackEntry>(entries: readonly Entry[], order: StaggerOrder): Entry[] {
   const ordered = [...entries].sort((a, b) => a.index - b.index)
-  if (order === 'desc') return ordered.reverse()
-  if (order === 'random') {
-    for (let last = ordered.length - 1; last > 0; last--) {
-      const other = Math.floor(Math.random() * (last + 1))
-      ;[ordered[last], ordered[other]] = [ordered[other]!, ordered[last]!]
-    }
+  if (order !== 'random') return withPiecesInTime(order === 'desc' ? ordered.reverse() : ordered)
+  for (let last = ordered.length - 1; last > 0; last--) {
+    const other = Math.floor(Math.random() * (last + 1))
+    ;[ordered[last], ordered[other]] = [ordered[other]!, ordered[last]!]
   }
   return ordered
 }

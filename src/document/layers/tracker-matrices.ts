@@ -15,6 +15,9 @@ import type { Layer } from '../records/layer-types.ts'
 import { trackerParentOf, videoTrackingOf } from '../records/property-paths.ts'
 import type { TrackerRef } from '../records/tracking-types.ts'
 
+/** How far apart the proportions of two versions of a picture may be, whose sizes are whole pixels. */
+export const PROPORTION_TOLERANCE = 0.01
+
 /** What lies between a parent and a child that follows one of its trackers or its stabilised picture. */
 export function trackerParentMatrix(comp: Composition, parent: Layer, child: Layer, t: number): Affine2D | null {
   const tracker = trackerParentOf(child)
@@ -26,12 +29,13 @@ export function trackerParentMatrix(comp: Composition, parent: Layer, child: Lay
 
 /**
  * One piece of a cut film may show a larger version of it. The child has its place in the pixels of the piece that it
- * names.
+ * names. A film of other proportions is another one, and no version.
  */
 function pieceEnlargement(piece: Layer, named: Layer | null): readonly [x: number, y: number] {
   const from = named && named !== piece ? videoTrackingOf(named)?.sourceSize : undefined
   const to = from && videoTrackingOf(piece)?.sourceSize
-  return to ? [to.x / from.x, to.y / from.y] : [1, 1]
+  const [x, y] = to ? [to.x / from.x, to.y / from.y] : [1, 1]
+  return Math.abs(x / y - 1) < PROPORTION_TOLERANCE ? [x, y] : [1, 1]
 }
 
 /** Where a tracked point lies in the picture as it is shown, stabilised or not. */

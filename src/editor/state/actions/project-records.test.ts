@@ -134,7 +134,8 @@ it('keeps masks, trackers and pins on the picture when a larger version of it co
   expect(places()).toEqual(twice)
   actions.addEffect('video', 'mesh-warp', { meshData: staticProperty({ x: -320, y: -180, w: 640, h: 360 }) })
   actions.replaceAsset('clip', { width: 640, height: 640 })
-  expect(places()).toEqual(twice)
+  // Trackers count from the corner, and are as far from the middle as before.
+  expect(places()).toEqual(twice.with(1, { x: 160, y: 320, ok: true }).with(2, { x: 640, y: 640 }))
   const grid = layerNamed('video').effects.find(({ effectId }) => effectId === 'mesh-warp')!
   expect(grid.params['meshData']!.value).toEqual({ x: -320, y: -320, w: 640, h: 640 })
   actions.undo()

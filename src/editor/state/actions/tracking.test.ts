@@ -4,6 +4,7 @@ import { dot } from '../../../document/geometry/matrix-math.ts'
 import { hasStaleSamples } from '../../../document/evaluation/tracker-samples.ts'
 import { staticProperty } from '../../../document/layers/layer-factory.ts'
 import { compCameraView, composeLayerMatrix2D, layerWorldMatrix } from '../../../document/layers/layer-matrices.ts'
+import { drawnWorldMatrix } from '../../../document/layers/layer-placement.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import type { CameraTrack, OriginPlane, SolvedCameraFrame, Triple } from '../../../document/records/tracking-types.ts'
 import { editorStore } from '../editor-store.ts'
@@ -66,6 +67,31 @@ it('adds, clones and renames trackers', () => {
   )
   expect(trackingOf()!.trackers.map(({ name }) => name)).toEqual([`${'a'.repeat(23)} 1`, `${'a'.repeat(23)} 2`])
   expect(actions.addTracker('follower')).toBe('')
+})
+
+it('puts followers on a point that is tracked anew after a film of other proportions has come', () => {
+  const placeOf = (name: string) => drawnWorldMatrix(activeComp(), layerNamed(name), 0).slice(12, 14).map(Math.round)
+  const middle = placeOf('video')
+  const trackMiddle = (x: number, y: number) => {
+    const id = trackingOf()?.trackers[0]?.id ?? actions.addTracker('video')
+    actions.placeTrackerAtFrame('video', id, 0, { x, y })
+    return id
+  }
+  actions.setLayerParentTracker('follower', 'video', { trackerId: trackMiddle(320, 180) })
+  actions.setPropertyValue('follower', 'transform.position', { x: 0, y: 0 }, 0)
+  expect(placeOf('follower')).toEqual(middle)
+  actions.replaceAsset('clip', { width: 704, height: 576 })
+  expect(placeOf('follower')).toEqual(middle)
+  trackMiddle(352, 288)
+  expect(placeOf('follower')).toEqual(middle)
+  // So do new trackers once no old ones are left.
+  actions.removeTrackers('video', [trackingOf()!.trackers[0]!.id])
+  actions.updateLayer('video', ({ props }) => {
+    if (props.type === 'video') props.video.tracking!.sourceSize = { x: 640, y: 360 }
+  })
+  actions.setLayerParentTracker('follower', 'video', { trackerId: trackMiddle(352, 288) })
+  actions.setPropertyValue('follower', 'transform.position', { x: 0, y: 0 }, 0)
+  expect(placeOf('follower')).toEqual(middle)
 })
 
 it('keeps the searched area around the tracked one, and knows when samples are outdated', () => {

@@ -52,7 +52,8 @@ function trackableData({ assets }: Project, video: VideoProps | null): VideoTrac
   const fps = (asset && assetFrameRate(asset)) ?? present?.fps
   if (!video || present?.camera || !isPositiveFinite(fps)) return null
   const size = asset?.width && asset.height ? { x: asset.width, y: asset.height } : undefined
-  const sourceSize = present?.sourceSize ?? size
+  // Trackers count in the film in which the first of them was placed.
+  const sourceSize = (present?.trackers.length && present.sourceSize) || (size ?? present?.sourceSize)
   return { ...(present ?? { fps, timebase: 'source', trackers: [] }), ...(sourceSize && { sourceSize }) }
 }
 
@@ -64,7 +65,7 @@ function addTrackers(layerId: string, create: (data: VideoTracking) => Tracker[]
   changeVideo(layerId, (video) => {
     if (video.tracking) video.tracking.trackers.push(...added)
     else video.tracking = copyRecord({ ...data, trackers: added })
-    if (data.sourceSize) video.tracking.sourceSize ??= { ...data.sourceSize }
+    if (data.sourceSize) video.tracking.sourceSize = { ...data.sourceSize }
   })
   return added.map(({ id }) => id)
 }
@@ -163,7 +164,7 @@ function setCameraTrack(layerId: string, solve: CameraTrack | null) {
     }
     if (video.tracking?.trackers.length) return
     video.tracking ??= { fps: solve.fps, timebase: 'source', trackers: [] }
-    video.tracking.sourceSize ??= { x: solve.size[0], y: solve.size[1] }
+    video.tracking.sourceSize = { x: solve.size[0], y: solve.size[1] }
     video.tracking.camera = copyRecord(solve)
   })
 }

@@ -3,13 +3,14 @@ import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
 import { type CenteredRect, isEmptyRect } from '../../../document/layers/layer-planes.ts'
 import { pointParamSpace } from '../../../document/layers/point-spaces.ts'
 import { mapPathAffine2D } from '../../../document/layers/shape-outlines.ts'
+import { PROPORTION_TOLERANCE } from '../../../document/layers/tracker-matrices.ts'
 import { isMeshWarpParamId, parseMeshRect } from '../../../document/paths/mesh-warp-grid.ts'
 import type { Composition, Project } from '../../../document/records/document-types.ts'
 import type { Affine2D } from '../../../document/records/geometry-types.ts'
 import type { EffectInstance, Layer } from '../../../document/records/layer-types.ts'
-import type { VideoTracking } from '../../../document/records/tracking-types.ts'
+import type { Tracker, VideoTracking } from '../../../document/records/tracking-types.ts'
 import { isPathValue, isVec2 } from '../../../document/records/value-predicates.ts'
-import type { PropertyValue } from '../../../document/records/value-types.ts'
+import type { PropertyValue, Vec2 } from '../../../document/records/value-types.ts'
 import { normalizePuppetPins } from '../../../render/content/puppet/puppet-pins.ts'
 import { scaleInParent, scaleLinksTo, scaleProperty } from '../properties/property-scaling.ts'
 import { changeValues } from '../properties/transform-rebasing.ts'
@@ -22,9 +23,6 @@ interface PictureSize {
   /** Of a layer of a document, which lies where its frame says, whatever the frame's proportions. */
   placeInDocument?: unknown
 }
-
-/** How far apart the proportions of two versions of a picture may be, whose sizes are whole pixels. */
-const PROPORTION_TOLERANCE = 0.01
 
 /** Null unless the sizes can be those of the same picture. */
 function enlargement(from: PictureSize, to: PictureSize): Affine2D | null {
@@ -47,6 +45,7 @@ export function keepPlacesInPicture(comp: Composition, layer: Layer, from: Pictu
   const matrix = (same && enlargement(same, to)) ?? IDENTITY_AFFINE
   const [x, , , y] = matrix
   if (x !== 1 || y !== 1) enlargePicture(comp, layer, matrix)
+  if (layer.props.type === 'video' && layer.props.video.tracking) centerTracking(layer.props.video.tracking, to)
   const others = [from, ...earlier].flatMap((picture) => {
     const { width, height } = picture
     return picture !== same && width && height ? { width: width * x, height: height * y } : []
@@ -148,18 +147,34 @@ function moveDeformation({ params }: EffectInstance, x: number, y: number) {
   }
 }
 
-function scaleTracking(
-  tracking: VideoTracking,
-  scalePoint: <Point extends { x: number; y: number }>(p: Point) => Point,
-) {
+const withMappedPoints = (tracker: Tracker, map: <Point extends Vec2>(point: Point) => Point): Tracker => ({
+  ...tracker,
+  point: map(tracker.point),
+  samples: Object.fromEntries(Object.entries(tracker.samples).map(([frame, sample]) => [frame, map(sample)])),
+})
+
+/**
+ * Trackers count from the picture's corner, and what follows them from its middle. In a picture of other proportions
+ * they keep their distance from the middle, so that followers stay, and find their places when it is tracked.
+ */
+function centerTracking(tracking: VideoTracking, { width, height }: PictureSize) {
+  const { sourceSize } = tracking
+  if (!sourceSize || !width || !height) return
+  const [x, y] = [(width - sourceSize.x) / 2, (height - sourceSize.y) / 2]
+  if (x === 0 && y === 0) return
+  tracking.sourceSize = { x: width, y: height }
+  tracking.trackers = plainRecord(tracking.trackers).map((tracker) =>
+    withMappedPoints(tracker, (point) => ({ ...point, x: point.x + x, y: point.y + y })),
+  )
+}
+
+function scaleTracking(tracking: VideoTracking, scalePoint: <Point extends Vec2>(point: Point) => Point) {
   const scale = scalePoint({ x: 1, y: 1 }).x
   if (tracking.sourceSize) tracking.sourceSize = scalePoint(plainRecord(tracking.sourceSize))
   tracking.trackers = plainRecord(tracking.trackers).map((tracker) => ({
-    ...tracker,
-    point: scalePoint(tracker.point),
+    ...withMappedPoints(tracker, scalePoint),
     trackSize: Math.round(tracker.trackSize * scale),
     searchSize: scalePoint(tracker.searchSize),
-    samples: Object.fromEntries(Object.entries(tracker.samples).map(([frame, sample]) => [frame, scalePoint(sample)])),
   }))
   const { camera } = tracking
   if (!camera) return

@@ -29,6 +29,8 @@ export interface Composition {
   rigidBodyWorld?: Partial<RigidBodyWorldSettings>
   /** Of the file that it was made from. */
   importKey?: string
+  /** Its id in the project that it was imported from, by which layers copied there know it. */
+  importedId?: string
 }
 
 export interface AssetHdrInfo {

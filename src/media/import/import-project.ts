@@ -53,6 +53,7 @@ export async function reidentifyProject(
     compositions: compositions.map((comp) => ({
       ...structuredClone(comp),
       id: newId(comp.id),
+      importedId: comp.id,
       folderId: newFolder(comp.folderId),
       layers: comp.layers.map((layer) => withNewSources(structuredClone(layer), newId)),
     })),

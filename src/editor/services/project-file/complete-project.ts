@@ -77,6 +77,7 @@ function completeComposition(comp: Fields) {
   for (const side of ['width', 'height']) comp[side] = Math.min(comp[side] as number, MAX_SIDE)
   const isPoint = having({ x: isNumber, y: isNumber })
   checkOptional(comp, { folderId: isReference, labelColor: isText, contentShift: isPoint, rigidBodyWorld: isRecord })
+  checkOptional(comp, { importedId: isText })
   completeMarkers(comp)
   for (const layer of recordsOf(comp, 'layers')) completeLayer(layer, comp as unknown as Composition)
 }

@@ -68,7 +68,7 @@ function duplicateComp(compId: string): string {
   const { project } = getState()
   const source = findComp(project, compId)
   if (!source) return ''
-  const { layers, ...settings } = source
+  const { layers, importedId: _, ...settings } = source
   const copies = copyLayersAsNew(plainRecord(layers))
   const copy: Composition = {
     ...copyRecord(settings),

@@ -38,9 +38,15 @@ function hasSource(layer: Layer, project: Project): boolean {
   return props.type !== 'precomp' || findComp(project, props.precomp.compId) !== null
 }
 
-/** Layers from another project show the same file in this one, where it has another id. */
-function withMediaOf({ assets }: Project, layers: readonly Layer[], copied: readonly Asset[]): readonly Layer[] {
+/** Layers from another project show the same composition or file in this one, where it has another id. */
+function withOwnSources(project: Project, layers: readonly Layer[], copied: readonly Asset[]): readonly Layer[] {
+  const { assets, compositions } = project
   return layers.map((layer) => {
+    if (layer.props.type === 'precomp' && !hasSource(layer, project)) {
+      const { precomp } = layer.props
+      const imported = compositions.findLast(({ importedId }) => importedId === precomp.compId)
+      return imported ? { ...layer, props: { type: 'precomp', precomp: { ...precomp, compId: imported.id } } } : layer
+    }
     const assetId = layerAssetId(layer)
     if (!assetId || assets.some(({ id }) => id === assetId)) return layer
     const { filePath, importKey } = copied.find(({ id }) => id === assetId) ?? {}
@@ -135,7 +141,7 @@ function bringBeforeEnd(layers: readonly Layer[], { duration, fps }: Composition
 function pasteLayers(): readonly Layer[] {
   const copied = getEditorClipboard()
   if (copied?.kind !== 'layers') return []
-  const copies = withMediaOf(getState().project, copied.layers, copied.assets)
+  const copies = withOwnSources(getState().project, copied.layers, copied.assets)
   changeDocument((draft) => {
     const comp = getActiveComp(draft.project)
     const project = plainRecord(draft.project)

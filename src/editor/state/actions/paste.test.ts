@@ -3,6 +3,7 @@ import { registerEffectDefinitions } from '../../../document/effects/effect-regi
 import { staticProperty } from '../../../document/layers/layer-factory.ts'
 import type { EffectInstance, Layer } from '../../../document/records/layer-types.ts'
 import type { Keyframe } from '../../../document/records/property-types.ts'
+import { reidentifyProject } from '../../../media/import/import-project.ts'
 import { editorStore } from '../editor-store.ts'
 import { layerSourceOffset } from '../layers/source-range.ts'
 import { getPropertyAtPath } from '../properties/property-access.ts'
@@ -233,6 +234,21 @@ it.each([
   actions.addAsset({ ...logo, ...theirs, id: 'theirs' })
   expect(actions.pasteLayers()).toEqual([])
   expect(layerNamed('picture').props).toMatchObject({ image: { assetId: 'theirs' } })
+})
+
+it('shows a composition that the other project has imported, where it has another id', async () => {
+  openTestComp([testLayer('text', 'claim')], { id: 'logo', name: 'Logo' })
+  actions.setActiveComp(actions.createComp())
+  actions.copyLayers([actions.addCompAsLayer('logo')])
+  const { project } = editorStore.getState()
+  openTestComp([])
+  expect(actions.pasteLayers()).toHaveLength(1)
+  const { name, compositions, assets } = await reidentifyProject(project, new Map(), 'end.qvel')
+  actions.mergeProjectAsFolder(name, compositions, assets)
+  actions.duplicateComp(compositions[0]!.id)
+  actions.setActiveComp('comp')
+  expect(actions.pasteLayers()).toEqual([])
+  expect(layerNamed('Logo').props).toMatchObject({ precomp: { compId: compositions[0]!.id } })
 })
 
 describe('pasted keyframes', () => {

@@ -54,29 +54,6 @@ export function gradientColorAt(
   return stops.at(-1)!.color
 }
 
-const inOrder = (stops: readonly GradientStop[]): Gradient => stops.toSorted((a, b) => a.pos - b.pos)
-
-/** The same gradient, with a stop of its own wherever the other one has one. */
-function withStopsOf(stops: Gradient, other: Gradient): Gradient {
-  const sorted = inOrder(stops)
-  const missing = other.filter(({ pos }) => !stops.some((stop) => stop.pos === pos))
-  const added = missing.map(({ pos }) => ({ pos, color: gradientColorAt(sorted, pos, gradientModeCode(stops)) }))
-  return inOrder([...sorted, ...added])
-}
-
-/** From `a` at 0 to `b` at 1, stop by stop; null when the two don't make their colours in the same way. */
-export function blendGradients(a: Gradient, b: Gradient, fraction: number): Gradient | null {
-  if (fraction <= 0 || fraction >= 1) return fraction <= 0 ? a : b
-  const isSameLength = a.length === b.length
-  const from = isSameLength ? inOrder(a) : withStopsOf(a, b)
-  const to = isSameLength ? inOrder(b) : withStopsOf(b, a)
-  if (gradientModeCode(a) !== gradientModeCode(b) || from.length !== to.length) return null
-  return from.map(({ pos, color }, i) => {
-    const next = to[i]!
-    return { ...a[0], pos: mix(pos, next.pos, fraction), color: mixStops(color, next.color, fraction, 0) }
-  })
-}
-
 const STEPS_BETWEEN_STOPS = 32
 
 /**
@@ -84,7 +61,7 @@ const STEPS_BETWEEN_STOPS = 32
  * converted first, even blends have to be baked too.
  */
 export function bakeGradientStops(stops: readonly GradientStop[], knowsEvenBlends = true): Gradient {
-  const sorted = inOrder(stops)
+  const sorted = stops.toSorted((a, b) => a.pos - b.pos)
   const mode = gradientModeCode(stops)
   if ((mode === 0 && knowsEvenBlends) || sorted.length < 2) return sorted
   const baked: Gradient = [sorted[0]!]

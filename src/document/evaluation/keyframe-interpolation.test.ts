@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest'
 import type { AnimatedProperty, Keyframe } from '../records/property-types.ts'
-import type { Gradient, PathValue, PropertyValue, Vec2 } from '../records/value-types.ts'
+import type { PathValue, PropertyValue, Vec2 } from '../records/value-types.ts'
 import { interpolateKeyframes, interpolateKeyframesForPath } from './keyframe-interpolation.ts'
 import { spatialBezierValue } from './spatial-curve.ts'
 import { easeSegment } from './ease-curve.ts'
@@ -61,23 +61,6 @@ describe('keyframe values', () => {
       line([2, 2], [10, 4]),
     )
     expect(interpolateKeyframes(keyed({ time: 0, value: from }, { time: 1, value: longer }), 0.99)).toBe(from)
-  })
-
-  it('blend gradients stop by stop, also where one has more stops, and leave them alone at hold keys', () => {
-    const gray = (pos: number, level: number) => ({ pos, color: { r: level, g: level, b: level, a: 1 } })
-    const [night, noon, dusk] = [
-      [gray(0, 0), gray(1, 0.5)],
-      [gray(1, 1), gray(0.5, 1)],
-      [gray(0, 0), gray(0.5, 1), gray(1, 0)],
-    ]
-    const hued = dusk.map((stop) => ({ ...stop, colorSpace: 'hsv' }))
-    const at = (from: Gradient, to: Gradient, t: number, easing: 'linear' | 'hold' = 'linear') =>
-      interpolateKeyframes(keyed({ time: 0, value: from, easing }, { time: 1, value: to }), t)
-    expect(at(night, noon, 0.5)).toEqual([gray(0.25, 0.5), gray(1, 0.75)])
-    expect(at(night, dusk, 0.5)).toEqual([gray(0, 0), gray(0.5, 0.625), gray(1, 0.25)])
-    expect(at(dusk, night, 0.5)).toEqual([gray(0, 0), gray(0.5, 0.625), gray(1, 0.25)])
-    expect(at(dusk, night, 0.5, 'hold')).toBe(dusk)
-    expect(at(night, hued, 0.9)).toBe(night)
   })
 })
 

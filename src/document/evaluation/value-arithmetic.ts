@@ -1,4 +1,3 @@
-import { blendGradients } from '../color/gradients.ts'
 import { isVector, vectorLength, vectorZ } from '../geometry/vectors.ts'
 import { pathsShareTopology, rebuildPath } from '../paths/path-model.ts'
 import { isColor, isPathValue, isVec3 } from '../records/value-predicates.ts'
@@ -61,7 +60,6 @@ function combineValues(a: PropertyValue, b: PropertyValue, combine: Combine, fac
 
 /** From `a` at 0 to `b` at 1; null when the two can't be blended. */
 export function blendValues(a: PropertyValue, b: PropertyValue, fraction: number): PropertyValue | null {
-  if (Array.isArray(a) && Array.isArray(b)) return blendGradients(a, b, fraction)
   return combineValues(a, b, blend, fraction)
 }
 

@@ -28,7 +28,7 @@ function moveBy(property: AnimatedProperty<Vector>, offset: Vec2) {
 const isStill = ({ keyframes, modifiers }: AnimatedProperty) => keyframes.length === 0 && !modifiers?.length
 
 /** Links and formulas put their own value in place of the one that is stored. */
-const isReplaced = (property: AnimatedProperty) =>
+export const isReplaced = (property: AnimatedProperty) =>
   enabledModifiers(property).some(({ type }) => type === 'parent' || type === 'formula')
 
 /** Whether one shift of the position makes up for that of the anchor at all times. */

@@ -1,12 +1,17 @@
 import { interpolateKeyframes } from '../../../document/evaluation/keyframe-interpolation.ts'
-import { addVectors, matchVectorDimension, withZ } from '../../../document/geometry/vectors.ts'
+import { addVectors, matchVectorDimension, subtractVectors, withZ } from '../../../document/geometry/vectors.ts'
 import { type LayerBox, layerBox } from '../../../document/layers/layer-bounds.ts'
 import { layerWayConverter } from '../../../document/layers/layer-ways.ts'
 import { planarOverlayMapper } from '../../../document/layers/overlay-mapper.ts'
+import { mapPathAffine2D } from '../../../document/layers/shape-outlines.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { isLayer3D } from '../../../document/records/three-d-switch.ts'
+import { isPathValue } from '../../../document/records/value-predicates.ts'
 import type { Vec2, Vector } from '../../../document/records/value-types.ts'
+import { isReplaced } from '../../state/actions/shape-anchor.ts'
 import { editorStore } from '../../state/editor-store.ts'
+import { changeLayer } from '../../state/layer-change.ts'
+import { changeValues } from '../../state/properties/transform-rebasing.ts'
 import { runInUndoBatch } from '../../state/undo-history.ts'
 import type { BoxDrag, DragScene } from '../drawing/box-drag.ts'
 import type { BoxHandle } from '../transform-box/shown-boxes.ts'
@@ -34,6 +39,24 @@ function pullBox(start: Vec2, handle: BoxHandle, point: Vec2, keepsRatio: boolea
   return { size, center: { x: centerOf('x'), y: centerOf('y') } }
 }
 
+/**
+ * Places on a text count from the middle of its box. When that goes elsewhere, the text's masks and children stay, and
+ * so does the anchor where a formula says its place.
+ */
+function keepPlaces(layerId: string, way: Vec2) {
+  const stay = (place: Vector) => subtractVectors(place, way)
+  changeLayer(layerId, ({ transform, effects }, { layers }) => {
+    if (isReplaced(transform.position)) changeValues(transform.anchor, stay)
+    for (const { parentId, transform: child } of layers) if (parentId === layerId) changeValues(child.position, stay)
+    for (const { effectId, params } of effects) {
+      if (effectId !== 'mask' || !params['path']) continue
+      changeValues(params['path'], (path) =>
+        isPathValue(path) ? mapPathAffine2D(path, [1, 0, 0, 1, -way.x, -way.y]) : path,
+      )
+    }
+  })
+}
+
 /** Resizes the box of a text. Its letters keep their size and flow anew. */
 export function createBoxResize({ comp, project, time }: DragScene, layer: Layer, handle: BoxHandle): BoxDrag | null {
   const { props, transform } = layer
@@ -49,10 +72,17 @@ export function createBoxResize({ comp, project, time }: DragScene, layer: Layer
   const movedNow = moverAt(time, interpolateKeyframes(transform.position, time))
   // A box that has one size at all times moves at all of them: a key at the playhead alone would let the text drift.
   const { keyframes } = transform.position
-  const movedKeys = boxSize.keyframes.length > 0 ? [] : keyframes.map((key) => moverAt(key.time, key.value))
+  const hasOneSize = boxSize.keyframes.length === 0
+  const movedKeys = hasOneSize ? keyframes.map((key) => moverAt(key.time, key.value)) : []
+  let reached: Vec2 = { x: 0, y: 0 }
 
   function place(center: Vec2) {
     const { setPropertyValue, updateLayer } = editorStore.getState()
+    if (hasOneSize) {
+      keepPlaces(layer.id, subtractVectors(center, reached))
+      reached = center
+      if (isReplaced(transform.position)) return
+    }
     if (movedKeys.length === 0) {
       return setPropertyValue(layer.id, 'transform.position', movedNow(center), time, { interactive: true })
     }

@@ -327,8 +327,15 @@ describe('who has the keys', () => {
     await mouse.click(button)
     await userEvent.keyboard(' of')
     expect([field.value, document.activeElement]).toEqual(['Title of', field])
+    // A panel in which something was pressed takes its own keys, such as Ctrl+D.
+    await mouse.click(button)
+    await userEvent.keyboard('{Control>}')
+    expect(document.activeElement).toBe(button)
+    actions.setTextEditSelection({ start: 8, end: 8 })
+    await userEvent.keyboard('{/Control}{Shift>}F{/Shift}')
+    expect([field.value, document.activeElement]).toEqual(['Title ofF', field])
     await userEvent.keyboard('{Tab}x')
-    expect([field.value, document.activeElement]).toEqual(['Title of', button])
+    expect([field.value, document.activeElement]).toEqual(['Title ofF', button])
   })
 })
 

@@ -1,5 +1,5 @@
 import { followFocusOrigin, isFocusedByKey } from '../kit/focus-origin.ts'
-import { isKeyForOthers } from '../kit/key-events.ts'
+import { isKeyForOthers, isModifierKey } from '../kit/key-events.ts'
 import { handleMacTextFieldShortcut } from '../kit/clipboard/text-field-keys.ts'
 import { isDocumentInWork } from '../services/interaction-lock.ts'
 import { editorStore } from '../state/editor-store.ts'
@@ -80,10 +80,13 @@ function rememberCaret() {
   }
 }
 
-/** While a text layer is typed, keys belong to its field, wherever a press took the focus. */
+/**
+ * While a text layer is typed, keys belong to its field, wherever a press took the focus. Only the key that follows
+ * Ctrl or Shift tells whether it is meant: a panel may take it first.
+ */
 function passToTextField(event: KeyboardEvent) {
   const isForControl = isFocusedByKey() && event.target !== document.body
-  if (isForControl || event.key === 'Tab' || isTextEntryElement(event.target)) return
+  if (isForControl || isModifierKey(event) || event.key === 'Tab' || isTextEntryElement(event.target)) return
   const field = document.querySelector<HTMLTextAreaElement>(TEXT_FIELD)
   if (!field) return
   field.focus()

@@ -8,6 +8,11 @@ export function isComposingKey(event: KeyPress): boolean {
   return event.isComposing || event.keyCode === 229
 }
 
+const MODIFIER_KEYS: ReadonlySet<string> = new Set(['Alt', 'Control', 'Meta', 'Shift'])
+
+/** Held for another key, or on the way to another program, as with Alt+Tab. */
+export const isModifierKey = ({ key }: KeyboardEvent): boolean => MODIFIER_KEYS.has(key)
+
 /** Ctrl or Cmd makes drags and arrow steps ten times finer. */
 export function isFineModifier(event: { readonly ctrlKey: boolean; readonly metaKey: boolean }): boolean {
   return event.ctrlKey || event.metaKey

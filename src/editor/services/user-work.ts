@@ -1,9 +1,8 @@
+import { isModifierKey } from '../kit/key-events.ts'
 import { isModalOpen } from '../state/modal-gate.ts'
 import { isUndoBatchOpen } from '../state/undo-history.ts'
 
 const LOOK_AGAIN_MS = 50
-/** Held for another key, or on the way to another program, as with Alt+Tab. */
-const MODIFIERS: ReadonlySet<string> = new Set(['Alt', 'Control', 'Meta', 'Shift'])
 
 /**
  * Answers whether the user has gone on working since. What arrives then, such as a file that was read for seconds, takes
@@ -15,7 +14,7 @@ export function watchForWork(): () => boolean {
   const watchers = new AbortController()
   const options = { signal: watchers.signal, capture: true }
   function look(event: Event) {
-    if (isModalOpen() || (event instanceof KeyboardEvent && MODIFIERS.has(event.key))) return
+    if (isModalOpen() || (event instanceof KeyboardEvent && isModifierKey(event))) return
     hasGoneOn = true
     watchers.abort()
   }

@@ -1,3 +1,4 @@
+import { isModifierKey } from '../kit/key-events.ts'
 import { SpacePanState } from '../kit/space-pan-state.ts'
 import { matchesShortcut } from '../commands/shortcuts.ts'
 import type { ToolId } from '../state/editor-store-types.ts'
@@ -6,7 +7,6 @@ import { isTextEntryElement } from '../state/text-entry.ts'
 const ZOOM_CONTROLS = ['Zoom level', 'Timeline zoom', 'Zoom in timeline', 'Zoom out timeline']
   .map((label) => `[aria-label="${label}"]`)
   .join()
-const MODIFIER_KEYS = ['Control', 'Meta', 'Alt', 'Shift']
 const PRIMARY = 1
 const MIDDLE = 4
 
@@ -18,7 +18,7 @@ export function isViewNavigationInput(event: Event, activeTool: ToolId): boolean
   if (isTextEntryElement(target)) return false
   if (event instanceof KeyboardEvent) {
     const isBound = matchesShortcut(event, 'playback.toggle') || matchesShortcut(event, 'tools.hand')
-    return MODIFIER_KEYS.includes(event.key) || isBound
+    return isModifierKey(event) || isBound
   }
   const viewport = target.closest('[data-viewport-scroll]')
   if (!viewport && !target.closest('#timeline-tracks')) return false

@@ -1,6 +1,7 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import { createComposition, createLayer } from '../../document/layers/layer-factory.ts'
 import type { Composition } from '../../document/records/document-types.ts'
+import { acquireSingleFrame } from '../../media/shared/render-jobs.ts'
 import { FrameCacheMirror } from '../cache/frame-cache-mirror.ts'
 import type { FrameReport, RenderRequest } from '../preview-protocol.ts'
 import { createFakeEditor, type FakeEditor, projectOf } from '../testing/fake-editor.ts'
@@ -124,8 +125,13 @@ it('draws frames ahead once the user rests: round the work area, none twice', ()
   expect(ahead).toEqual([5, 2, 3, 4, undefined])
   expect(sent.at(-1)).toMatchObject({ present: false, cacheEligible: true })
   dispatch.idle.clear()
+  const release = acquireSingleFrame()
+  expect(tick()).toBeUndefined()
+  release()
   interaction.isPointerHeld = true
   expect(tick()).toBeUndefined()
+  interaction.isPointerHeld = false
+  expect(tick()).toBeDefined()
 })
 
 it('tries failed frames again, later each time, tells why, and goes on playing past them', () => {

@@ -1,4 +1,5 @@
 import type { Composition, Project } from '../../document/records/document-types.ts'
+import { isSingleFrameWanted } from '../../media/shared/render-jobs.ts'
 import { activeCompOf, scaledSide } from '../active-composition.ts'
 import { keepsPictures } from '../cache/cache-invalidation.ts'
 import { IDLE_CACHE_DELAY_MS } from '../cache/frame-cache-access.ts'
@@ -178,7 +179,7 @@ export class RenderDispatch {
     const { interaction, mirror, pacer } = this.#parts
     const { isPlaying, currentTime, previewResolution } = state
     if (this.isInFlight || interaction.isPointerHeld || state.textEditLayerId || comp.layers.length === 0) return null
-    if (!state.idleCaching && !isPlaying) return null
+    if (!isPlaying && (!state.idleCaching || isSingleFrameWanted())) return null
     // What fails the shown frame mostly fails the others, too.
     if (this.#failures > 0) return null
     const quietSince = isPlaying ? interaction.lastActivity : Math.max(interaction.lastActivity, this.lastPlayChange)

@@ -1,6 +1,7 @@
 import { bytesToBase64 } from '../../base/base64.ts'
 import { lastFrameTime } from '../../document/evaluation/frame-index.ts'
 import type { Composition, Project } from '../../document/records/document-types.ts'
+import { acquireSingleFrame } from '../../media/shared/render-jobs.ts'
 import { RenderEngine } from '../../render/compositor/engine/render-engine.ts'
 import { createGpuContext } from '../../render/gpu/gpu-context.ts'
 import { waitForGpu } from '../../render/gpu/gpu-work.ts'
@@ -34,6 +35,7 @@ export async function withDrawnFrame<Result>(
   const gl = createGpuContext(surface, { preserveDrawingBuffer: true })
   if (!gl) throw new Error('WebGL2 is not available')
   const engine = new RenderEngine(gl)
+  const release = acquireSingleFrame()
   try {
     // A browser short of memory makes the picture smaller without a word.
     if (gl.drawingBufferWidth !== comp.width || gl.drawingBufferHeight !== comp.height) {
@@ -47,6 +49,7 @@ export async function withDrawnFrame<Result>(
     await waitForGpu(gl, signal, true)
     return await read(surface, isComplete && engine.lackingMedia.length === 0)
   } finally {
+    release()
     engine.destroy()
     gl.getExtension('WEBGL_lose_context')?.loseContext()
   }

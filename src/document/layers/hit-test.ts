@@ -10,6 +10,7 @@ import { listContours } from '../paths/path-model.ts'
 import { fillRegions, regionContains, toRegionRing } from '../paths/regions.ts'
 import { pointInRing } from '../paths/rings.ts'
 import type { Composition } from '../records/document-types.ts'
+import type { Affine2D } from '../records/geometry-types.ts'
 import { findLayer } from '../records/layer-lookup.ts'
 import type { Layer, ShapeProps } from '../records/layer-types.ts'
 import { isLayerLockedInComp } from '../records/solo-and-lock.ts'
@@ -20,8 +21,9 @@ import { drawOrder3D, type PlacedLayer, runsInSpace } from './draw-order-3d.ts'
 import { layerPlaneProjection } from './layer-bounds.ts'
 import { evaluateLayerEffects } from './layer-effects.ts'
 import { compCameraView, layerWorldMatrix } from './layer-matrices.ts'
-import { linkedOutline } from './layer-outlines.ts'
+import { arrayCopyMatrices, linkedOutline } from './layer-outlines.ts'
 import { layerMatrix2D } from './layer-placement.ts'
+import type { CenteredRect } from './layer-planes.ts'
 import { isMaskedAway } from './mask-regions.ts'
 import { shapeLayerPath } from './shape-outlines.ts'
 import { distanceToPlane } from './painting-order.ts'
@@ -40,14 +42,16 @@ export function hitTestLayers(
 }
 
 /**
- * Grades, hidden layers that only cut others, texts whose letters stand elsewhere on a path, and what a mask or a stencil
- * has cut away there. Letters are seen in what they cut, so that it leaves the pointer to them wherever it lies in the
- * stack.
+ * Grades, hidden layers that only cut others, texts whose letters stand elsewhere on a path, layers whose copies stand
+ * elsewhere, and what a mask or a stencil has cut away there. Letters are seen in what they cut, so that it leaves the
+ * pointer to them wherever it lies in the stack.
  */
 export function isSeenThrough(layer: Layer, comp: Composition, project: MediaSources, point: Vec2, t: number): boolean {
   const { adjustment, visible, type } = layer
   if (adjustment || (!visible && type !== 'text')) return true
   if (type === 'text' && isOnPathLetters(comp, project, layer, point, t) === false) return true
+  const place = layer.effects.length > 0 ? placeOnLayer(comp, project, layer, point, t) : null
+  if (place && isOnCopies(comp, project, layer, place, t) === false) return true
   const isMasked = (masked: Layer) => isMaskedAt(masked, comp, project, point, t)
   if (isMasked(layer)) return true
   return stencilsOf(comp, layer, t).some(({ layerId, isInverted }) => {
@@ -80,7 +84,8 @@ function stencilsOf(comp: Composition, layer: Layer, t: number) {
 /** Whether the layer's own masks have cut it away there. */
 export function isMaskedAt(layer: Layer, comp: Composition, project: MediaSources, point: Vec2, t: number): boolean {
   const place = layer.effects.length > 0 ? placeOnLayer(comp, project, layer, point, t) : null
-  return place !== null && isMaskedAway(comp, layer, t, place)
+  if (!place || !isMaskedAway(comp, layer, t, place)) return false
+  return isOnCopies(comp, project, layer, place, t) !== true
 }
 
 /** Only shapes have an outline. */
@@ -140,8 +145,29 @@ function containsPoint(comp: Composition, project: MediaSources, layer: Layer, p
   const local = placeOnLayer(comp, project, layer, point, t)
   if (!local) return false
   if (props.type === 'text' && evaluationHooks.isOnPathLetters?.(comp, layer, t, local)) return true
-  const { center, size } = layerContentBox(layer, comp, project, t)
-  return Math.abs(local.x - center.x) <= size.x / 2 && Math.abs(local.y - center.y) <= size.y / 2
+  return isInBox(local, layerContentBox(layer, comp, project, t)) || isOnCopies(comp, project, layer, local, t) === true
+}
+
+function isInBox({ x, y }: Vec2, { center, size }: CenteredRect): boolean {
+  return Math.abs(x - center.x) <= size.x / 2 && Math.abs(y - center.y) <= size.y / 2
+}
+
+/** Whether array effects show the layer at a place on it; null without them. */
+function isOnCopies(comp: Composition, project: MediaSources, layer: Layer, place: Vec2, t: number): boolean | null {
+  const copies = arrayCopyMatrices(comp, layer, t, layerMatrix2D(comp, layer, t))
+  if (copies.length === 0) return null
+  const box = layerContentBox(layer, comp, project, t)
+  return isOnCopy(place, copies, (source) => isInBox(source, box) && !isMaskedAway(comp, layer, t, source))
+}
+
+/** The last array has copied what the others had made. */
+function isOnCopy(place: Vec2, copies: readonly Affine2D[][], isOnSource: (place: Vec2) => boolean): boolean {
+  const last = copies.at(-1)
+  if (!last) return isOnSource(place)
+  return last.some((copy) => {
+    const toSource = invertAffine2D(copy)
+    return toSource !== null && isOnCopy(applyAffine2D(toSource, place), copies.slice(0, -1), isOnSource)
+  })
 }
 
 /** Null for texts in lines of their own. */

@@ -1,8 +1,9 @@
 import { describe, expect, it } from 'vitest'
 import { boxCornersOverlap, quadsOverlap } from '../geometry/box-overlap.ts'
-import type { Layer, LayerType, ShapeProps, Transform } from '../records/layer-types.ts'
+import type { EffectInstance, Layer, LayerType, ShapeProps, Transform } from '../records/layer-types.ts'
+import type { PropertyValue } from '../records/value-types.ts'
 import { layerContentBox } from './content-box.ts'
-import { hitTestLayers } from './hit-test.ts'
+import { hitTestLayers, isSeenThrough } from './hit-test.ts'
 import { layerBox, layerLocalBounds } from './layer-bounds.ts'
 import { createComposition, createLayer, emptyPath, type NewLayerOptions, staticProperty } from './layer-factory.ts'
 
@@ -150,6 +151,35 @@ describe('picking a layer', () => {
     expect(hit([layers[0]!, between, layers[1]!], 180, 100)).toBe('near')
     const here = moved(between, { position: at(180, 100) })
     expect([hit([here, ...layers], 180, 100), hit([...layers, here], 180, 100)]).toEqual(['null', 'near'])
+  })
+
+  it('finds the copies of arrays where they stand, also copies of copies', () => {
+    const array = (effectId: string, params: Record<string, PropertyValue>): EffectInstance => ({
+      ...{ id: effectId, effectId, enabled: true },
+      params: Object.fromEntries(Object.entries(params).map(([id, value]) => [id, staticProperty(value)])),
+    })
+    const across = array('linear-array', { copies: 2, offset: { x: 120, y: 0 } })
+    const down = array('linear-array', { copies: 2, offset: { x: 0, y: 100 } })
+    const tile = moved(shape('tile', 'rectangle', {}, { effects: [across, down] }), { position: at(60, 50) })
+    expect([hit([tile], 180, 150), hit([tile], 120, 100)]).toEqual(['tile', null])
+
+    const line = moved(shape('line', 'rectangle', { size: at(200, 100) }), { position: at(180, 100) })
+    const ride = array('path-array', { copies: 1, pathLayer: 'line' })
+    const train = moved(shape('train', 'rectangle', { size: at(20, 10) }, { effects: [ride] }), {
+      position: at(180, 100),
+    })
+    expect(hit([train, line], 180, 50)).toBe('train')
+    // Its own box can still be grabbed, but hides nothing.
+    const isPassed = (y: number) => isSeenThrough(train, { ...comp, layers: [train, line] }, project, { x: 180, y }, 0)
+    expect([isPassed(50), isPassed(100)]).toEqual([false, true])
+
+    // At the corner that is turned toward the camera.
+    ride.params['offset'] = staticProperty(100 / 6)
+    const turned = [train, line].map((each) => {
+      const placed = moved({ ...each, threeD: true }, { position: at(180, 100, 0) })
+      return moved(placed, { yRotation: staticProperty(60) })
+    })
+    expect(hit(turned, 240.5, 39.5)).toBe('train')
   })
 
   it('means a connector near its line, and a hull anywhere inside', () => {

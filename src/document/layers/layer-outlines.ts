@@ -145,7 +145,7 @@ const ARRAY_EFFECTS: ReadonlyMap<string, ArrayCopies> = new Map<string, ArrayCop
 export const ARRAY_EFFECT_IDS: readonly string[] = [...ARRAY_EFFECTS.keys()]
 
 /** The copies that the layer's array effects make, in its own pixels. Each effect copies what the ones before made. */
-function arrayCopyMatrices(comp: Composition, layer: Layer, t: number, matrix: Affine2D): Affine2D[][] {
+export function arrayCopyMatrices(comp: Composition, layer: Layer, t: number, matrix: Affine2D): Affine2D[][] {
   if (!layer.effects.some(({ effectId }) => ARRAY_EFFECTS.has(effectId))) return []
   return evaluateLayerEffects(layer, t, comp)
     .map(({ effectId, params }) => ARRAY_EFFECTS.get(effectId)?.(params, comp, layer, t, matrix) ?? [])
@@ -196,8 +196,8 @@ function radialCopies(params: EvaluatedParams): Affine2D[] {
 function pathCopies(params: EvaluatedParams, comp: Composition, layer: Layer, t: number, matrix: Affine2D): Affine2D[] {
   const pathLayer = params['pathLayer']
   if (typeof pathLayer !== 'string' || !pathLayer) return []
-  const source = namedPieceOf(comp, layer, pathLayer, t)
-  const guide = referencedLayerOutline(comp, source, t, matrix, numberParam(params, 'pathOffset', 0))
+  const world = isLayer3D(layer) ? shownWorldMatrix(comp, layer, t) : undefined
+  const guide = outlinesSeenFrom(comp, { layer, matrix, world }, t)(pathLayer, numberParam(params, 'pathOffset', 0))
   const layout = arrayLayoutOf(params)
   const places = arrayCopyTransforms(guide, layout)
   if (!places) return []

@@ -57,6 +57,20 @@ it('scales each time from the start of the drag, so that dropped keyframes come 
   expect(editorStore.getState().selectedKeyframes).toEqual(refs('k0', 'k1', 'k2'))
 })
 
+it.each([
+  ['a step', [0, 25, 26, 80], [0, 22, 23, 72]],
+  ['a flash', [0, 24, 25, 26, 80], [0, 21, 22, 23, 72]],
+  ['a long run, but for one', [0, 21, 22, 23, 24, 25, 26, 80], [0, 19, 20, 21, 22, 23, 72]],
+])('keeps %s when the animation gets a little faster', (_case, before, after) => {
+  const fps = 24
+  open(before.length, {}, fps)
+  actions.setKeyframeTimes(moves(Object.fromEntries(before.map((frame, index) => [`k${index}`, frame / fps]))))
+  const capture = actions.captureKeyframeScale(refs(...before.map((_, index) => `k${index}`)))
+  const faster = keyframes().map(({ id, time }) => [id, Math.round(time * 0.9 * fps) / fps])
+  actions.previewKeyframeScale(capture, moves(Object.fromEntries(faster)))
+  expect(keyframes().map(({ time }) => Math.round(time * fps))).toEqual(after)
+})
+
 it('mirrors keyframes in time, with their curves', () => {
   open(4, { easing: 'bezier', outHandle: { x: 0.2, y: 0.1 } })
   actions.reverseKeyframeTimes(refs('k0', 'k2'))

@@ -67,27 +67,45 @@ function captureKeyframeScale(refs: readonly KeyframeRef[]): KeyframeScaleCaptur
 }
 
 /**
- * Every moved keyframe on a frame, in place of what is there; where two of them meet, the ends of the selection win, then
- * the later.
+ * A keyframe that would meet the next one goes to the frame before it, so that a step stays a step and a flash a flash.
+ * Of a long run on neighbouring frames one is lost instead: the others show its curve.
+ */
+function keepFramesApart(frames: number[], taken: ReadonlySet<number>) {
+  const hasRoom = (index: number) =>
+    index > 0 && frames[index]! - 1 > frames[index - 1]! && !taken.has(frames[index]! - 1)
+  for (let index = frames.length - 2; index > 0; index--) {
+    if (frames[index] !== frames[index + 1]) continue
+    const first = [index, index - 1].find(hasRoom) ?? Infinity
+    for (let each = first; each <= index; each++) frames[each]!--
+  }
+}
+
+/**
+ * Every moved keyframe on a frame, in place of what is there; where two of them still meet, the ends of the selection
+ * win, then the later.
  */
 function scaledKeyframes(
   captured: readonly Keyframe[],
   moves: ReadonlyMap<string, Pick<KeyframeMove, 'time' | 'value'>>,
   fps: number,
 ): Keyframe[] {
+  const frameOf = ({ time }: Pick<KeyframeMove, 'time'>) => Math.round(time * fps)
   const moved = captured.filter(({ id }) => moves.has(id))
+  const unmoved = captured.filter(({ id }) => !moves.has(id))
+  const frames = moved.map(({ id }) => frameOf(moves.get(id)!))
+  keepFramesApart(frames, new Set(unmoved.map(frameOf)))
   const ends = new Set([moved[0]?.id, moved.at(-1)?.id])
   const byFrame = new Map<number, Keyframe>()
-  for (const key of moved) {
-    const { time: wanted, value } = moves.get(key.id)!
-    const frame = Math.round(wanted * fps)
+  for (const [index, key] of moved.entries()) {
+    const { value } = moves.get(key.id)!
+    const frame = frames[index]!
     const present = byFrame.get(frame)
     if (present && ends.has(present.id) && !ends.has(key.id)) continue
     const time = frame / fps
     const isSame = time === key.time && value === undefined
     byFrame.set(frame, isSame ? key : { ...key, time, ...(value !== undefined && { value: copyRecord(value) }) })
   }
-  const others = captured.filter(({ id, time }) => !moves.has(id) && !byFrame.has(Math.round(time * fps)))
+  const others = unmoved.filter((key) => !byFrame.has(frameOf(key)))
   return [...others, ...byFrame.values()].sort((a, b) => a.time - b.time)
 }
 

@@ -20,6 +20,7 @@ import { getEditedScope, getPathScope, setSelectionScope, type SelectionScope } 
 import { runInUndoBatch } from '../../state/undo-history.ts'
 import { activeComp, effectOwner, keyframeTargets, unlockedSelectedIds } from '../command-targets.ts'
 import { pasteEffectsOnto } from '../paste-effects.ts'
+import { pasteKeyframes } from '../paste-keyframes.ts'
 import { pasteLayers } from '../paste-layers.ts'
 import { selectAll } from '../select-all.ts'
 import { actions, type CommandRecord, hasComp, hasLayers, isOneLayerFree } from './command-record.ts'
@@ -62,9 +63,9 @@ const copyLayers = ({ copyLayers: copy, selectedLayerIds }: EditorState) => copy
 const duplicateLayers = ({ duplicateLayers: duplicate, selectedLayerIds }: EditorState) => duplicate(selectedLayerIds)
 
 function paste() {
-  const { pasteKeyframesAtPlayhead, selectedLayerIds } = actions()
+  const { selectedLayerIds } = actions()
   const kind = getEditorClipboard()?.kind
-  if (kind === 'keyframes') pasteKeyframesAtPlayhead()
+  if (kind === 'keyframes') pasteKeyframes()
   else if (kind === 'effects' && selectedLayerIds.length) pasteEffectsOnto(selectedLayerIds)
   else pasteLayers()
 }

@@ -40,8 +40,8 @@ import { canTakeModifier } from './modifiers.ts'
 interface KeyframePasteActions {
   /** Onto one property, from the given time on. */
   pasteKeyframes: (layerId: string, path: string, time: number) => void
-  /** Onto the same properties of the selected layers, which get the effects and modifiers that they lack. */
-  pasteKeyframesAtPlayhead: () => void
+  /** Onto the same properties of the selected layers, which get the effects and modifiers that they lack. Answers whether any were. */
+  pasteKeyframesAtPlayhead: () => boolean
 }
 
 function areCompatible(a: CopiedValueKind, b: CopiedValueKind): boolean {
@@ -219,12 +219,12 @@ function pasteTargets(draft: EditorStoreState, { sourceLayerIds, stackedSourceId
   return sourceLayerIds.map((id) => ({ layerId: id, sourceId: id }))
 }
 
-function pasteKeyframesAtPlayhead() {
+function pasteKeyframesAtPlayhead(): boolean {
   const copied = getEditorClipboard()
-  if (copied?.kind !== 'keyframes') return
+  if (copied?.kind !== 'keyframes') return false
+  const pasted: KeyframeRef[] = []
   changeDocument((draft) => {
     const start = roundToFrame(draft.currentTime, getActiveComp(draft.project)?.fps ?? 30)
-    const pasted: KeyframeRef[] = []
     for (const { layerId, sourceId } of pasteTargets(draft, copied)) {
       const layer = findActiveLayer(draft.project, layerId)
       if (!layer) continue
@@ -237,6 +237,7 @@ function pasteKeyframesAtPlayhead() {
     }
     if (pasted.length > 0) draft.selectedKeyframes = pasted
   })
+  return pasted.length > 0
 }
 
 export const keyframePasteActions: KeyframePasteActions = { pasteKeyframes, pasteKeyframesAtPlayhead }

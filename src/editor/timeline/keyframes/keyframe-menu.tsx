@@ -1,4 +1,5 @@
 import type { Keyframe } from '../../../document/records/property-types.ts'
+import { pasteKeyframes } from '../../commands/paste-keyframes.ts'
 import { shortcutLabel } from '../../commands/shortcuts.ts'
 import { openContextMenu, type ContextMenuItem } from '../../kit/context-menu/context-menu-store.ts'
 import { findActiveLayer } from '../../state/document-lookups.ts'
@@ -23,7 +24,7 @@ export function pasteKeyframesItem(): ContextMenuItem {
     label: 'Paste Keyframes',
     shortcut: shortcutLabel('edit.paste'),
     disabled: getEditorClipboard()?.kind !== 'keyframes',
-    onSelect: () => editorStore.getState().pasteKeyframesAtPlayhead(),
+    onSelect: pasteKeyframes,
   }
 }
 

@@ -36,6 +36,13 @@ describe('the style of a text', () => {
     expect(rememberedTextStyle().chars).toEqual({ underline: true })
   })
 
+  it('is no example for the next text where a letter is kerned, but where the whole text is spaced', () => {
+    actions.setTextRangeStyle('title', { tracking: -14, charWidth: 90 }, { start: 4, end: 5 })
+    expect(rememberedTextStyle()).toEqual({ base: {}, chars: {} })
+    actions.setTextRangeStyle('title', { tracking: 20 }, { start: 0, end: 9 })
+    expect(rememberedTextStyle().base).toEqual({ letterSpacing: 20 })
+  })
+
   it('gives a stroke that becomes visible a width, and keeps one that is there', () => {
     const half = { ...red, a: 0.5 }
     actions.setTextRangeStyle('title', { strokeColor: half }, { start: 0, end: 2 })

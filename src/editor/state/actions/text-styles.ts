@@ -72,7 +72,10 @@ function setTextRangeStyle(layerId: string, patch: StylePatch, wanted?: TextSele
   const { start, end } = target.range
   const widen = (runs: readonly StyleRun[] | undefined) =>
     withVisibleStrokeWidth(patch, runs, start, end, NEW_STROKE_WIDTH)
-  rememberRangeStyle(patch, widen(styleRunsAt(target.text, getState().currentTime)))
+  // Single letters are kerned to fit their neighbours, which no other text has.
+  const { tracking: _tracking, charWidth: _charWidth, ...example } = patch
+  const isWhole = end - start >= wholeTextRange(target.text).end
+  rememberRangeStyle(isWhole ? patch : example, widen(styleRunsAt(target.text, getState().currentTime)))
   changeLayer(layerId, (layer) => changeStyleRuns(layer, (runs) => applyRunStyle(runs, start, end, widen(runs))))
 }
 

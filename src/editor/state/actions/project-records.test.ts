@@ -145,6 +145,24 @@ it('keeps masks, trackers and pins on the picture when a larger version of it co
   expect(places()).toEqual(before)
 })
 
+it('spreads the pins of a puppet over another picture that is larger, and takes them back with the first one', () => {
+  installEffectCatalogue()
+  actions.replaceAsset('clip', { width: 320, height: 180 })
+  const pin = actions.addPuppetPin('video', { x: 30, y: 40 }, 0, { x: 35, y: 50 })!
+  const places = [
+    { width: 1280, height: 540 },
+    { width: 320, height: 180 },
+  ].map((size) => {
+    actions.replaceAsset('clip', size)
+    const { meshData, [pin]: posed } = layerNamed('video').effects[0]!.params
+    return [meshData!.value, posed!.value]
+  })
+  expect(places).toEqual([
+    [{ pins: [{ id: pin, restX: 90, restY: 120 }] }, { x: 105, y: 150 }],
+    [{ pins: [{ id: pin, restX: 30, restY: 40 }] }, { x: 35, y: 50 }],
+  ])
+})
+
 it('leaves what follows a film where it was in the picture, and as large there, when a larger version of it comes', () => {
   openTestComp([
     testLayer('video', 'film', {}, { assetId: 'clip' }),

@@ -38,7 +38,7 @@ interface EffectActions {
   duplicateEffects: (layerId: string, ids: readonly string[]) => void
   /**
    * Each layer gets those of the copied effects and property groups that fit it. Their keyframes keep their times, or
-   * their distance from the layer's start where they would all lie beside the layer.
+   * their distance from the layer's start where they would all lie beside the layer or it is another shot.
    */
   pasteEffects: (layerIds: readonly string[]) => void
   /** With the start of the layer that they were saved from, their keyframes go to the same time after each layer's start. */
@@ -128,6 +128,12 @@ function isPlayedBeside({ inPoint, outPoint }: Layer, holders: readonly KeyHolde
   return Math.max(...times) <= inPoint || Math.min(...times) >= outPoint
 }
 
+/** Of two shots, one after the other, each has its own part in a transition, however much of it lies within both. */
+function isOtherShot(layer: Layer, source: Layer): boolean {
+  const shared = Math.min(layer.outPoint, source.outPoint) - Math.max(layer.inPoint, source.inPoint)
+  return shared < Math.min(layer.outPoint - layer.inPoint, source.outPoint - source.inPoint) / 2
+}
+
 function pasteOnto(draft: EditorStoreState, layer: Layer, copied: CopiedEffects) {
   const project = plainRecord(draft.project)
   const comp = getActiveComp(project)!
@@ -145,7 +151,9 @@ function pasteOnto(draft: EditorStoreState, layer: Layer, copied: CopiedEffects)
     sources = moved
     pinned = copyRecord(pinned) as PinnedGroupSnapshot[]
     const holders = [...moved, ...pinned.map(({ id, props }) => ({ id, params: props }))]
-    if (isPlayedBeside(layer, holders)) delayKeyframes(holders, layer.inPoint - sourceLayer.inPoint)
+    if (isOtherShot(layer, sourceLayer) || isPlayedBeside(layer, holders)) {
+      delayKeyframes(holders, layer.inPoint - sourceLayer.inPoint)
+    }
   }
   const newIds = addCopies(draft, layer, sources, sourceLayer)
   const isHere = new Set(comp.layers.map(({ id }) => id))

@@ -210,6 +210,15 @@ it('gives a transition that is pasted onto the shots around it the same place in
   ])
 })
 
+it('lets what is pasted onto the next piece of a cut layer run on across the cut', () => {
+  const pieces = [0, 5].map((inPoint) => testLayer('solid', `at ${inPoint}`, { inPoint, outPoint: inPoint + 5 }))
+  openTestComp([{ ...pieces[0]!, effects: [effect('b', 'Blur')] }, pieces[1]!])
+  for (const time of [3, 7]) actions.addOrUpdateKeyframe('at 0', 'effects.b.amount', time, time)
+  actions.copyEffects('at 0', ['b'])
+  actions.pasteEffects(['at 5'])
+  expect(listLayerKeyframeTimes(layerNamed('at 5'))).toEqual([3, 7])
+})
+
 it('applies presets to all layers that take them', () => {
   actions.applyEffectPreset(['a', 't'], [effect('x', 'Glow'), effect('y', 'Type'), effect('z', 'unknown')])
   expect([namesOf('a'), namesOf('t')]).toEqual([

@@ -11,6 +11,7 @@ import { isVariableAxisParamId, TEXT_ANIMATOR_EFFECT_IDS } from '../../../docume
 import type { EffectInstance, Layer } from '../../../document/records/layer-types.ts'
 import type { AnimatedProperty } from '../../../document/records/property-types.ts'
 import { isSoloMuted } from '../../../document/records/solo-and-lock.ts'
+import { hasReached } from '../../../document/records/time-reached.ts'
 import { changeDocument, changeDocumentWithoutUndo } from '../document-commit.ts'
 import { findActiveLayer, getActiveComp } from '../document-lookups.ts'
 import { type CopiedEffects, getEditorClipboard, pasteLutFiles } from '../editor-clipboard.ts'
@@ -38,7 +39,7 @@ interface EffectActions {
   duplicateEffects: (layerId: string, ids: readonly string[]) => void
   /**
    * Each layer gets those of the copied effects and property groups that fit it. Their keyframes keep their times, or
-   * their distance from the layer's start where they would all lie beside the layer or it is another shot.
+   * their distance from the layer's start where they would all lie beside the layer or belong to another shot.
    */
   pasteEffects: (layerIds: readonly string[]) => void
   /** With the start of the layer that they were saved from, their keyframes go to the same time after each layer's start. */
@@ -121,17 +122,17 @@ function delayKeyframes(holders: readonly KeyHolder[], seconds: number) {
   }
 }
 
-/** What moves only before a layer begins or after it has ended would never be seen to move on it. */
-function isPlayedBeside({ inPoint, outPoint }: Layer, holders: readonly KeyHolder[]): boolean {
+/** Whether keyframes that were made for the source would lie in the wrong place on a layer at their own times. */
+function belongElsewhere(layer: Layer, source: Layer, holders: readonly KeyHolder[]): boolean {
   const properties = holders.flatMap((holder) => [...animatedPropertiesOfEffect(holder)])
   const times = properties.flatMap(({ property }) => property.keyframes.map(({ time }) => time))
-  return Math.max(...times) <= inPoint || Math.min(...times) >= outPoint
-}
-
-/** Of two shots, one after the other, each has its own part in a transition, however much of it lies within both. */
-function isOtherShot(layer: Layer, source: Layer): boolean {
+  const [first, last] = [Math.min(...times), Math.max(...times)]
+  // What moves only before a layer begins or after it has ended would never be seen to move on it.
+  if (last <= layer.inPoint || first >= layer.outPoint) return true
+  // Successive shots overlap in a transition, and each has its own part in it. What runs on across a cut stays.
   const shared = Math.min(layer.outPoint, source.outPoint) - Math.max(layer.inPoint, source.inPoint)
-  return shared < Math.min(layer.outPoint - layer.inPoint, source.outPoint - source.inPoint) / 2
+  const shorter = Math.min(layer.outPoint - layer.inPoint, source.outPoint - source.inPoint)
+  return shared < shorter / 2 && hasReached(first, source.inPoint) && hasReached(source.outPoint, last)
 }
 
 function pasteOnto(draft: EditorStoreState, layer: Layer, copied: CopiedEffects) {
@@ -151,7 +152,7 @@ function pasteOnto(draft: EditorStoreState, layer: Layer, copied: CopiedEffects)
     sources = moved
     pinned = copyRecord(pinned) as PinnedGroupSnapshot[]
     const holders = [...moved, ...pinned.map(({ id, props }) => ({ id, params: props }))]
-    if (isOtherShot(layer, sourceLayer) || isPlayedBeside(layer, holders)) {
+    if (belongElsewhere(layer, sourceLayer, holders)) {
       delayKeyframes(holders, layer.inPoint - sourceLayer.inPoint)
     }
   }

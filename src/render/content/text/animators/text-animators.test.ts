@@ -117,6 +117,18 @@ describe('a transition', () => {
   })
 
   it.each([
+    [0, 0],
+    [20, 2],
+    [40, 3],
+    [50, 3],
+    [80, 5],
+  ])('without softness shows whole words at a completion of %d', (completion, shown) => {
+    const { charAlphas } = animate(text('a b c d e f'), [['transform-word', { completion, softness: 0 }]])
+    const words = charAlphas!.filter((_alpha, index) => index % 2 === 0)
+    expect(words).toEqual(words.map((_alpha, index) => (index < shown ? 1 : 0)))
+  })
+
+  it.each([
     ['word', 'きみ\u3000の', [1, 1, 1, 0]],
     ['letter', 'きみ\u3000の', [1, 0.5, 1, 0]],
     ['word', 'Où\u00a0? a', [1, 1, 1, 1, 1, 0]],

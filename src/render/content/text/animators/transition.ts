@@ -27,13 +27,16 @@ export function applyTransition(input: TextLayoutInput, params: AnimatorParams, 
   })
 }
 
+/** A sharp edge, with room for rounding. */
+const LEAST_SOFTNESS = 0.0001
+
 type TransitionSettings = ReturnType<typeof readSettings>
 
 function readSettings(params: AnimatorParams) {
   const scale = params.vector('scale', 100)
   return {
     completion: params.number('completion', 100) / 100,
-    softness: Math.max(params.number('softness', 30) / 100, 0.0001),
+    softness: Math.max(params.number('softness', 30) / 100, LEAST_SOFTNESS),
     isRandom: params.whole('order', 0) === 1,
     seed: params.whole('seed', 0),
     easing: params.whole('easing', 0),
@@ -54,7 +57,10 @@ function randomOrder({ seed }: TransitionSettings, kind: 'letter' | 'word', unit
 /** Units of a later order begin later; the softness tells how many move at once. At the end, all have arrived. */
 function unitProgress({ completion, softness }: TransitionSettings, order: number): number {
   if (completion >= 1) return 1
-  return Math.min(1, Math.max(0, (completion * (1 + softness) - order) / softness))
+  const begun = completion * (1 + softness) - order
+  // A word that is due just now would be caught halfway, and stay so while the completion is held.
+  if (softness === LEAST_SOFTNESS) return begun > 0 ? 1 : 0
+  return Math.min(1, Math.max(0, begun / softness))
 }
 
 /** `rest`: how much of the starting state is left; below 0 after an overshoot. */

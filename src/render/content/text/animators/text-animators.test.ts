@@ -162,6 +162,15 @@ describe('a variation', () => {
     expect(heights(50)!.map(Math.round)).toEqual([0, 0, 10, 0, 0])
   })
 
+  it('hands a flat pulse from one letter to the next, with no moment between them', () => {
+    const steps = Array.from({ length: 9 }, (_, step) => 25 + (step * 50) / 8)
+    const lit = steps.map((progress) => {
+      const params = { mode: 3, waveWidth: 2, pulseSmoothness: 0, progress, position: { x: 0, y: 10 } }
+      return vary('abcde', params).charTransforms?.flatMap((moved, index) => (moved?.ty === 10 ? [index] : []))
+    })
+    expect(lit).toEqual([[1], [1], [1], [2], [2], [2], [3], [3], [4]])
+  })
+
   it('is by chance within its limits, and the same each time', () => {
     const long = 'x'.repeat(200)
     const angles = (params: EvaluatedParams) =>

@@ -33,6 +33,8 @@ export function variationSignal(params: AnimatorParams, count: number, defaultWa
   }
 }
 
+const ROUNDING = 1e-9
+
 /** Half a wavelength wide, it runs from before the first unit to behind the last. */
 function pulse(params: AnimatorParams, count: number, wavelength: number): VariationSignal['at'] {
   const first = -0.5 - wavelength / 4
@@ -41,6 +43,8 @@ function pulse(params: AnimatorParams, count: number, wavelength: number): Varia
   const smoothness = params.share('pulseSmoothness', 100)
   return (unit) => {
     const x = unit / wavelength - center
+    // Without slopes it leaves one unit as it reaches the next, so that there is no frame between them without either.
+    if (smoothness === 0) return Math.abs(x - ROUNDING) < 0.25 ? 1 : 0
     return Math.abs(x) >= 0.25 ? 0 : Math.cos(2 * Math.PI * x) ** smoothness
   }
 }

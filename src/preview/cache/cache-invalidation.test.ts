@@ -51,6 +51,7 @@ const laterHalf = { ...half, id: 'later half', inPoint: 2, outPoint: 3 }
 const follower = { ...c, effects: [effect('audio-spectrum', { audioLayer: 'half' })] }
 const hull = { ...c, props: { ...c.props, shape: { ...shapePropsOf(c)!, layerIds: ['a'] } } } as Layer
 const rain = { ...c, effects: [effect('particle-emitter', { collisionLayer: 'a' })] }
+const smoking = { cutGroup: 'cut', effects: [effect('particle-emitter', {})] }
 const collapsed = { ...createLayer('precomp', template), inPoint: 0, outPoint: 9, continuousRaster: true }
 
 beforeAll(() => registerEffectDefinitions([{ id: 'echo', timeEffect: true } as never]))
@@ -97,6 +98,21 @@ it.each<[what: string, before: Layer[], after: Layer[], commands: unknown[]]>([
     [
       ['main', 40, 50],
       ['main', 70, 80],
+    ],
+  ],
+  [
+    'an emitter, to the piece that was cut from it, where its particles live on',
+    [
+      { ...a, ...smoking },
+      { ...b, ...smoking },
+    ],
+    [
+      { ...named(a, 'x'), ...smoking },
+      { ...b, ...smoking },
+    ],
+    [
+      ['main', 10, 20],
+      ['main', 40, 50],
     ],
   ],
   ['nothing for markers', [a, b], [{ ...a, markers: [] }, b], []],

@@ -140,8 +140,8 @@ function showsOtherTimes({ effects }: Layer): boolean {
 
 /**
  * Whatever names a changed layer, as parent, matte, link, map or end, follows it, and so does who goes on with it as a
- * piece of the film or sound that they name, or of a layer that they join or that particles bounce off; formulas may read
- * any layer.
+ * piece of the film or sound that they name, or of a layer that they join or that particles are born from or bounce off;
+ * formulas may read any layer.
  */
 function addDependants(changed: Set<string>, layers: readonly Layer[]) {
   const pieces = layers
@@ -153,7 +153,7 @@ function addDependants(changed: Set<string>, layers: readonly Layer[]) {
   const isOfChangedGroup = (id: string) => groups.has(id) && changedGroups.has(groups.get(id))
   const joinsPiece = (layer: Layer, texts: ReadonlySet<string>) =>
     shapePropsOf(layer)?.layerIds?.some(isOfChangedGroup) ||
-    (layer.effects.some(emitsParticles) && [...texts].some((id) => id !== layer.id && isOfChangedGroup(id)))
+    (layer.effects.some(emitsParticles) && [...texts].some(isOfChangedGroup))
   for (let hasGrown = true; hasGrown;) {
     hasGrown = false
     for (const layer of layers) {

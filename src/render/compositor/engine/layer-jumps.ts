@@ -6,6 +6,7 @@ import { transformPoint3 } from '../../../document/geometry/matrix-math.ts'
 import { vectorDistance } from '../../../document/geometry/vectors.ts'
 import { layerWorldMatrix } from '../../../document/layers/layer-matrices.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
+import type { Mat4 } from '../../../document/records/geometry-types.ts'
 import { parentsOf } from '../../../document/records/layer-lookup.ts'
 import type { Layer, Transform } from '../../../document/records/layer-types.ts'
 import type { AnimatedProperty } from '../../../document/records/property-types.ts'
@@ -58,6 +59,14 @@ const CORNERS: readonly Vec3[] = [
 /** In pixels: less than this can't be seen. */
 const SEEN_WAY = 0.5
 const MOST_HALVINGS = 16
+
+/** Whether two layers have different places at a time. */
+export function areApart(comp: Composition, a: Layer, b: Layer, t: number): boolean {
+  const [one, other] = [a, b].map((layer) => layerWorldMatrix(comp, layer, t, null, true)) as [Mat4, Mat4]
+  return CORNERS.some(
+    (corner) => vectorDistance(transformPoint3(one, corner), transformPoint3(other, corner)) > SEEN_WAY,
+  )
+}
 
 /** Of a steady way, each half of the time takes about half. A jump stays as long, however short the time becomes. */
 function placeJumps(comp: Composition, layer: Layer, frameTime: number, t: number): boolean {

@@ -1,16 +1,18 @@
 import { evaluatedProject } from '../../../document/evaluation/evaluation-context.ts'
+import { isLayerActiveAt } from '../../../document/geometry/draw-rules.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { EvaluatedEffect } from '../../../document/records/evaluated-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { buildParticleColliders } from '../../content/particles/colliders.ts'
 import { emitterDependencySignature } from '../../content/particles/dependency-signature.ts'
+import { earlierEmitters } from '../../content/particles/earlier-emitters.ts'
 import { buildEmitterSource } from '../../content/particles/emitter-source.ts'
 import { framePosition } from '../../content/particles/emission-plan.ts'
 import type { ParticleSimulationRequest } from '../../content/particles/particle-types.ts'
 import type { LayerJob } from '../../content/raster/layer-job.ts'
 import { particleParam } from '../../effects/catalogue/particle-emitter.ts'
 import { evaluateIn } from '../engine/evaluation-steps.ts'
-import { jumpsToPlace } from '../engine/layer-jumps.ts'
+import { areApart, jumpsToPlace } from '../engine/layer-jumps.ts'
 import { isAnimated, isDynamicEffect } from '../engine/static-content.ts'
 
 interface EmitterRequest {
@@ -37,16 +39,29 @@ export function emitterRequest({ state, comp: drawn, time }: LayerJob, effect: E
   const inPoint = layer.inPoint - preRoll
   // What was born before the composition begins is calculated too.
   const start = Math.min(0, Math.floor(framePosition(inPoint, fps)) / fps)
+  const earlier = earlierEmitters(comp, layer, instanceId)
+  const emitterAt = (t: number) => {
+    const piece = isLayerActiveAt(layer, t) ? undefined : earlier.find((other) => isLayerActiveAt(other.layer, t))
+    return piece ?? { layer, instanceId }
+  }
+  const hasJumped = (t: number, before: number) => {
+    const [emitter, former] = [emitterAt(t).layer, emitterAt(before).layer]
+    return emitter === former ? jumpsToPlace(comp, emitter, t, before) : areApart(comp, emitter, former, t)
+  }
   return {
     key: `${comp.id}:${layer.id}:${instanceId}`,
     signature: emitterDependencySignature(comp, layer, instanceId),
     request: {
       ...{ fps, duration: duration - start, width, height, params },
       ...{ inPoint: inPoint - start, outPoint: layer.outPoint - start },
-      hasAnimatedRate: rate !== undefined && isAnimated(rate),
-      hasStillOutline: hasStillOutline(layer, instanceId),
-      sample: (t, withOutline) => evaluate(() => buildEmitterSource(comp, layer, instanceId, t + start, withOutline)),
-      hasJumped: (t) => evaluate(() => jumpsToPlace(comp, layer, t + start, t + start - 1 / fps)),
+      hasAnimatedRate: earlier.length > 0 || (rate !== undefined && isAnimated(rate)),
+      hasStillOutline: earlier.length === 0 && hasStillOutline(layer, instanceId),
+      sample: (t, withOutline) =>
+        evaluate(() => {
+          const emitter = emitterAt(t + start)
+          return buildEmitterSource(comp, emitter.layer, emitter.instanceId, t + start, withOutline)
+        }),
+      hasJumped: (t) => evaluate(() => hasJumped(t + start, t + start - 1 / fps)),
       colliders: colliders ? (t) => evaluate(() => colliders(t + start)) : undefined,
     },
     comp,

@@ -119,6 +119,17 @@ describe('particles of a layer', () => {
     ])
   })
 
+  it('live on where they were born when their layer is cut and the later piece is elsewhere', async () => {
+    const piece = (x: number, inPoint: number, params: Record<string, PropertyValue>): Layer =>
+      dot(
+        { inPoint, outPoint: inPoint + 1, cutGroup: 'cut', effects: [emitter({ lifetime: 12, ...params })] },
+        { x, y: 8 },
+      )
+    const pieces = [{ ...piece(24, 1, { preRoll: 1, inertia: 100 }), id: 'later' }, piece(8, 0, {})]
+    const image = await drawLayers(pieces, 1.2)
+    expect(row(image)).toEqual(run(5, 11).map((alpha, x) => alpha || run(21, 27)[x]))
+  })
+
   it('show a layer upright and whole in their composition, also where that is collapsed', async () => {
     const opacity = ramp(100, 99, 10)
     const bar = transformed(box(size, { id: 'bar', visible: false, size: { x: 24, y: 4 }, color: red }), { opacity })

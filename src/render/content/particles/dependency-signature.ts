@@ -8,6 +8,7 @@ import type { Layer } from '../../../document/records/layer-types.ts'
 import { isCameraLayer, isLayer3D } from '../../../document/records/three-d-switch.ts'
 import { mediumOf, shapePropsOf } from '../../../document/records/value-predicates.ts'
 import { type DependencyRole, dependencyRecord } from './dependency-records.ts'
+import { earlierEmitters } from './earlier-emitters.ts'
 
 interface Signature {
   text: string
@@ -38,7 +39,8 @@ export function emitterDependencySignature(comp: Composition, layer: Layer, inst
 class DependencyCollector {
   readonly #comp: Composition
   readonly #emitterLayer: Layer
-  readonly #instanceId: string
+  /** By the ids of their layers: the emitter, and those before a cut. */
+  readonly #emitters: ReadonlyMap<string, string>
   readonly #obstacles: ReadonlySet<string>
   readonly #texts = new Map<string, string>()
   readonly #media: Layer[] = []
@@ -48,7 +50,8 @@ class DependencyCollector {
   constructor(comp: Composition, layer: Layer, instanceId: string) {
     this.#comp = comp
     this.#emitterLayer = layer
-    this.#instanceId = instanceId
+    const earlier = earlierEmitters(comp, layer, instanceId)
+    this.#emitters = new Map([{ layer, instanceId }, ...earlier].map((one) => [one.layer.id, one.instanceId]))
     const emitter = layer.effects.find(({ id }) => id === instanceId)
     this.#obstacles = new Set(emitter && layerSlotValues(emitter, COLLISION_LAYER_PARAM))
   }
@@ -56,6 +59,7 @@ class DependencyCollector {
   signature(): Signature {
     const { fps, duration, width, height, layers } = this.#comp
     this.#add(this.#emitterLayer, 'source')
+    for (const layer of layers) if (this.#emitters.has(layer.id)) this.#add(layer, 'source')
     if (this.#uses3D) for (const layer of layers) if (isCameraLayer(layer)) this.#add(layer, 'whole')
     const sorted = [...this.#texts].toSorted(([a], [b]) => (a < b ? -1 : 1))
     const members = sorted.map(([key, text]) => `[${JSON.stringify(key)},${text}]`)
@@ -67,8 +71,8 @@ class DependencyCollector {
   #add(layer: Layer, role: DependencyRole) {
     const key = `${layer.id}:${role}`
     if (this.#texts.has(key)) return
-    const isEmitter = layer === this.#emitterLayer && role === 'source'
-    const { text, words, formulas } = dependencyRecord(layer, role, isEmitter ? this.#instanceId : '')
+    const emitterId = role === 'source' ? this.#emitters.get(layer.id) : undefined
+    const { text, words, formulas } = dependencyRecord(layer, role, emitterId)
     this.#texts.set(key, text)
     this.#uses3D ||= isLayer3D(layer)
     if (role === 'geometry' && isMediaSizedLayer(layer)) this.#media.push(layer)

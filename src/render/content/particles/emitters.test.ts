@@ -287,6 +287,15 @@ describe('what a simulation depends on', () => {
     expect(signature({ ...changes, parent: piece(moved) })).not.toBe(signature(changes))
   })
 
+  it('is the piece before a cut, whose particles live on', () => {
+    const later = (layer: Layer): Layer => ({ ...layer, inPoint: 1, cutGroup: 'cut' })
+    const earlier = (rate: number) => (layer: Layer) => {
+      return { ...layer, inPoint: 0, cutGroup: 'cut', effects: [effect('particle-emitter', { rate })] }
+    }
+    const changes = { emitter: later, other: earlier(5) }
+    expect(signature({ ...changes, other: earlier(6) })).not.toBe(signature(changes))
+  })
+
   it('is how long the layers last that a line joins', () => {
     const line = (layer: Layer): Layer => {
       const made = createLayer('connector', createComposition())

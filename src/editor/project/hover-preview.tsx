@@ -6,6 +6,7 @@ import { usePlaceBeside } from '../kit/place-beside.ts'
 import { useEditor } from '../kit/use-editor.ts'
 import { useStore } from '../kit/use-store.ts'
 import { readAssetMedia } from '../../media/asset-store/asset-media.ts'
+import { ModalGate } from '../state/modal-gate.ts'
 import { compThumbnail } from './comp-thumbnail.ts'
 import { FirstFrame } from './first-frame.tsx'
 import { HoverStore } from './hover-state.ts'
@@ -17,7 +18,9 @@ export function ProjectHoverPreview() {
   const hovered = useStore(HoverStore, (state) => state.hovered)
   const comp = useEditor(({ project }) => project.compositions.find(({ id }) => id === hovered?.itemId))
   const asset = useEditor(({ project }) => project.assets.find(({ id }) => id === hovered?.itemId))
-  if (!hovered || (!comp && !asset)) return null
+  // The pointer can still rest there when a key opens a window, which the card would cover.
+  const isBehindWindow = useStore(ModalGate, ({ openModalCount }) => openModalCount > 0)
+  if (!hovered || isBehindWindow || (!comp && !asset)) return null
   const { itemId, x, y } = hovered
   return comp ? (
     <CompositionCard key={itemId} comp={comp} x={x} y={y} />

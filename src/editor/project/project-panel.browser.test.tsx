@@ -12,6 +12,7 @@ import { encodeProjectFile, readProjectFile } from '../services/project-file/pro
 import { endBlockingLoad } from '../services/session/boot-screen.ts'
 import { installProject } from '../services/session/open-project.ts'
 import { editorStore } from '../state/editor-store.ts'
+import { enterModalWindow } from '../state/modal-gate.ts'
 import { getSelectionScope, setSelectionScope } from '../state/selection-scope.ts'
 import { beginUndoBatch, endUndoBatch } from '../state/undo-history.ts'
 import { wavUrl } from '../../sound/testing/wav-url.ts'
@@ -647,7 +648,7 @@ describe('the project panel', () => {
     globalThis.quorvel = undefined
   })
 
-  it('tells of an item where the pointer rests, until it is pressed', async () => {
+  it('tells of an item where the pointer rests, until it is pressed or a window covers it', async () => {
     await importFiles([await png('logo.png', 3)])
     await vi.waitFor(() => expect(lines()).toHaveLength(2))
     await mouse.moveTo(lines()[0]!)
@@ -655,6 +656,10 @@ describe('the project panel', () => {
     await vi.waitFor(() => expect(document.querySelector('[role="tooltip"] img')).toBeTruthy())
     await mouse.moveTo(lines()[1]!)
     await expect.element(page.getByRole('tooltip')).toHaveTextContent('Resolution3 × 2')
+    const closeWindow = enterModalWindow()
+    await vi.waitFor(() => expect(document.querySelector('[role="tooltip"]')).toBeNull())
+    closeWindow()
+    await expect.element(page.getByRole('tooltip')).toBeVisible()
     await mouse.press()
     await vi.waitFor(() => expect(document.querySelector('[role="tooltip"]')).toBeNull())
     await mouse.release()

@@ -1,4 +1,5 @@
 import { interpolateKeyframes } from '../../../document/evaluation/keyframe-interpolation.ts'
+import { isLayerActiveAt } from '../../../document/geometry/draw-rules.ts'
 import { hitTestLayers, isSeenThrough } from '../../../document/layers/hit-test.ts'
 import { staticProperty } from '../../../document/layers/layer-factory.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
@@ -86,10 +87,14 @@ class TextBoxDrag implements BoxDrag {
   readonly #selectedBefore = store().selectedLayerIds
   #layerId: string | null = null
 
-  constructor({ comp }: DragScene, start: Vec2, hit: Layer | null) {
+  constructor({ comp, time }: DragScene, start: Vec2, hit: Layer | null) {
     this.#start = start
     this.#hit = hit
-    const hasText = store().selectedLayerIds.some((id) => findLayer(comp, id)?.type === 'text')
+    // The drag takes the selection off a text that is seen here, but not off an earlier title.
+    const hasText = store().selectedLayerIds.some((id) => {
+      const layer = findLayer(comp, id)
+      return layer?.type === 'text' && isLayerActiveAt(layer, time)
+    })
     this.#isAllowed = hit?.type !== 'text' && !store().textEditLayerId && !hasText
   }
 

@@ -102,6 +102,13 @@ describe('a new text', () => {
     await click({ x: 20, y: 20 })
     expect([activeComp().layers.length, editorStore.getState().selectedLayerIds]).toEqual([1, []])
   })
+
+  it('is made also while an earlier title is selected that is over', async () => {
+    open({ ...boxText('hello'), outPoint: 1 })
+    editorStore.setState({ selectedLayerIds: ['title'], currentTime: 2 })
+    await drag({ x: 20, y: 20 }, { x: 200, y: 200 })
+    expect([activeComp().layers.length, selection()]).toEqual([2, [0, 4]])
+  })
 })
 
 describe('editing in the picture', () => {

@@ -55,6 +55,17 @@ describe('edits of several selected layers', () => {
     expect(valueOf('a', 'transform.position')).toEqual({ x: 100, y: 100 })
   })
 
+  it('keep the balance of clips while their volume is dragged, and level them when it is typed', () => {
+    openTestComp([testLayer('video', 'a'), testLayer('audio', 'b')])
+    actions.selectLayers(['b', 'a'])
+    const [path, other] = ['props.video.volume', 'props.audio.volume']
+    actions.setPropertyValue('b', other, 20)
+    commitRowValue({ layerId: 'a', path, label: 'Volume' }, -6, 'drag')
+    expect([valueOf('a', path), valueOf('b', other)]).toEqual([-6, 14])
+    commitRowValue({ layerId: 'a', path, label: 'Volume' }, -3)
+    expect([valueOf('a', path), valueOf('b', other)]).toEqual([-3, -3])
+  })
+
   it('set the typed axis alone while axes are not linked', async () => {
     actions.setPropertyValue('b', 'transform.scale', { x: 20, y: 30 })
     actions.toggleScaleLink('a')

@@ -29,16 +29,25 @@ export function wrapDegrees180(angle: number): number {
 export type TurnKey = 'rotation' | 'xRotation' | 'yRotation'
 
 /**
- * The whole turns that the parents have made, to the nearest: what turns on with them shall not jump back after half a
- * turn.
+ * What the parents have turned in all, and whether they mirror what turns in them. Angles that are sought near it don't
+ * jump back after half a turn.
  */
-export function turnsOfParents(comp: Composition, layer: Layer, key: TurnKey, t: number): number {
-  let sum = 0
+export function turnsOfParents(comp: Composition, layer: Layer, key: TurnKey, t: number) {
+  let turn = 0
+  let isMirrored = false
   for (const parent of parentsOf(comp, layer)) {
-    const turn = parent.transform[key]
-    if (turn) sum += readTransform(comp, parent, turn, key, t, true)
+    const { scale, [key]: rotation } = parent.transform
+    if (key === 'rotation') {
+      const { x, y } = readTransform(comp, parent, scale, 'scale', t, true)
+      if (x * y < 0) {
+        isMirrored = !isMirrored
+        turn = -turn
+      }
+      if (x < 0) turn -= 180
+    }
+    if (rotation) turn += readTransform(comp, parent, rotation, key, t, true)
   }
-  return 360 * Math.round(sum / 360)
+  return { turn, isMirrored }
 }
 
 export function bakeError(layer: Layer, reason: string): FormulaError {

@@ -32,7 +32,7 @@ export function bakeToCompSpace(
   return bake2D(context, layer, key, value, t, 'toComp')
 }
 
-/** The way back. `reference` is what is stored now; of the angles that look the same, the nearest one is taken. */
+/** The way back. `reference` is what is stored now, and tells apart the angles that look the same. */
 export function bakeToParentSpace(
   context: EvaluationContext,
   layer: Layer,

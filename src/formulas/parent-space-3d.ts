@@ -144,7 +144,7 @@ class ParentSpace3D {
     const orientation = this.#orientation()
     const turn = multiplyMat4(multiplyMat4(inverseTurn(orientation), this.#parentTurn()), orientation)
     const stored = { ...this.#rotations(), [axis]: direction === 'toComp' ? angle : reference }
-    const turnsOf = (key: TurnKey) => turnsOfParents(this.#comp, this.#layer, key, this.#t)
+    const turnsOf = (key: TurnKey) => turnsOfParents(this.#comp, this.#layer, key, this.#t).turn
     const near = {
       x: stored.x + turnsOf('xRotation'),
       y: stored.y + turnsOf('yRotation'),
@@ -153,7 +153,8 @@ class ParentSpace3D {
     const inWorld = closestEuler(multiplyMat4(turn, eulerXYZToMat4(stored)), near)
     if (direction === 'toComp') return inWorld[axis]
     const wanted = eulerXYZToMat4({ ...inWorld, [axis]: angle })
-    return closestEuler(multiplyMat4(inverseTurn(turn), wanted), stored)[axis]
+    const turnedOn = { ...stored, [axis]: reference + angle - inWorld[axis] }
+    return closestEuler(multiplyMat4(inverseTurn(turn), wanted), turnedOn)[axis]
   }
 }
 

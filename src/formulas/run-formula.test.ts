@@ -368,6 +368,27 @@ describe('a layer with a parent', () => {
     }
   })
 
+  it.each([
+    [-100, 100],
+    [100, -100],
+    [-60, -60],
+    [100, 100],
+  ])('lets others turn evenly with it, also in a parent that is mirrored: scale %d, %d', (x, y) => {
+    for (const threeD of [false, true]) {
+      const flatOrDeep = threeD ? DEEP : {}
+      const parent = { ...flatOrDeep, scale: staticProperty({ x, y, ...(threeD && { z: 100 }) }) }
+      const rolling = child(parent, { ...flatOrDeep, rotation: keyed<number>([0, 0], [1, 1800]) }, { threeD })
+      const still = child(parent, flatOrDeep, { threeD })
+      for (const comp of [rolling, withFormula(still, 'Child', 'transform.rotation', 'time * 1800')]) {
+        const turnAt = (frame: number) =>
+          outcome(comp, 'Space', 'transform.rotation', 'thisComp.layer("Child").rotation', frame / 50) as number
+        for (let frame = 0; frame < 50; frame++) {
+          expect(Math.abs(turnAt(frame + 1) - turnAt(frame))).toBeCloseTo(36)
+        }
+      }
+    }
+  })
+
   it('comes to an end when each of a long chain has formulas, or the chain is a circle', () => {
     const names = Array.from({ length: 12 }, (_, index) => `L${index}`)
     const rigged = names.map((name, index) => {

@@ -9,7 +9,7 @@ import { getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { layerToCompMatrix, transformPath } from '../../state/layers/layer-paths.ts'
 import { type BooleanOperation, combinePaths } from './combine-paths.ts'
-import { isTextToTrace } from './convert-to-paths.ts'
+import { isTextToTrace, withoutLost } from './convert-to-paths.ts'
 import { type BooleanOperand, selectedPathLayers, toBooleanOperand } from './path-operands.ts'
 import { type ProgressReporter, runProgressTask, showCommandFailure, showCommandResult } from './progress-task.ts'
 import { inReadingOrder } from './reading-order.ts'
@@ -64,7 +64,8 @@ async function combineSelected({ id, label, leastOperands }: OperationInfo, repo
   const name = operands.length > 1 ? `${reference.name || 'Shape'} ${label}` : reference.name || 'Shape'
   const created = replaceOperands(operands, { ...reference, name }, paths)
   reporter.report(1)
-  if (created > 0) showCommandResult(created === 1 ? `${name} created` : `${name} created as ${created} layers`)
+  const lost = withoutLost(...operands.map(({ layer }) => layer))
+  if (created > 0) showCommandResult(`${name} created${created === 1 ? '' : ` as ${created} layers`}${lost}`)
   return created
 }
 
@@ -93,12 +94,12 @@ function pathInPlane({ path, plane }: BooleanOperand, workingPlane: Mat4 | undef
 
 function replaceOperands(
   operands: readonly BooleanOperand[],
-  { name, paint, plane }: Pick<BooleanOperand, 'name' | 'paint' | 'plane'>,
+  { layer, name, paint, plane }: BooleanOperand,
   paths: readonly PathValue[],
 ): number {
   const items = paths.map((path) => ({ name, path, paint, ...(plane && { plane }) }))
-  const ids = operands.map(({ layerId }) => layerId)
-  return editorStore.getState().replaceWithStaticPaths(ids, items).length
+  const ids = operands.map((operand) => operand.layer.id)
+  return editorStore.getState().replaceWithStaticPaths(ids, items, layer.id).length
 }
 
 /** What a layer shows, each outline with its paint: those of a text have the letters of one colour and stroke. */
@@ -140,7 +141,7 @@ export async function splitLayerIntoObjects(): Promise<number> {
       await reporter.step(0.9, `Building ${objects.length} layers`)
       const created = state.replaceWithStaticPaths([layer.id], objects).length
       reporter.report(1)
-      if (created > 0) showCommandResult(`Split "${name}" into ${created} layers`)
+      if (created > 0) showCommandResult(`Split "${name}" into ${created} layers${withoutLost(layer)}`)
       return created
     }),
   )

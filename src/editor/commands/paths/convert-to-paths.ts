@@ -20,9 +20,10 @@ export function lossesOf(layer: Layer): string[] {
   return [isMoving ? 'motion' : [], layer.effects.some(changesPicture) ? 'effects and masks' : []].flat()
 }
 
-function withoutLost(layer: Layer): string {
-  const lost = lossesOf(layer)
-  return lost.length > 0 ? `, without its ${lost.join(', ')}` : ''
+/** The end of a message about the paths that took the place of these layers. */
+export function withoutLost(...layers: readonly Layer[]): string {
+  const lost = new Set(layers.flatMap(lossesOf))
+  return lost.size > 0 ? `, without its ${[...lost].join(', ')}` : ''
 }
 
 export function canConvertToPaths(layer: Layer): boolean {

@@ -13,7 +13,7 @@ import { traceTextLayer } from './text-tracing.ts'
 
 /** A layer as an operation on paths takes it. */
 export interface BooleanOperand {
-  layerId: string
+  layer: Layer
   name: string
   /** In pixels of the composition, or of the plane of a 3D layer. */
   path: PathValue
@@ -37,14 +37,14 @@ export async function toBooleanOperand(
   time: number,
   reporter: ProgressReporter,
 ): Promise<BooleanOperand | null> {
-  const { id: layerId, name } = layer
+  const { name } = layer
   if (isTextToTrace(layer)) {
     const traced = await traceTextLayer(comp, layer, time, reporter)
     if (!traced) return null
     const { path, paint, plane } = traced
-    return { layerId, name, path, paint, ...(plane && { plane }) }
+    return { layer, name, path, paint, ...(plane && { plane }) }
   }
   const outline = layerPathInComp(comp, layer, time)
   if (!outline || sourceContours([outline.path]).length === 0) return null
-  return { layerId, name, ...outline, paint: paintForOtherOutline(outline.paint) }
+  return { layer, name, ...outline, paint: paintForOtherOutline(outline.paint) }
 }

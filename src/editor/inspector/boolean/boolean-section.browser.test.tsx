@@ -47,6 +47,14 @@ it('combines the areas of the selected layers', async () => {
   expect(layerNames()).toEqual(['a Exclude 1', 'a Exclude 2'])
 })
 
+it('keeps the time and blend mode of the layer that is cut, and says when its motion is lost', async () => {
+  const heart = square('heart', 340, { inPoint: 1, outPoint: 2, blendMode: 'multiply' })
+  heart.transform.rotation.keyframes.push({ id: 'turn', time: 1, value: 0, easing: 'linear' })
+  await press('Subtract', [square('cutter', 300), heart])
+  expect(activeComp().layers).toMatchObject([{ inPoint: 1, outPoint: 2, blendMode: 'multiply' }])
+  expect(message()).toBe('heart Subtract created, without its motion')
+})
+
 it('leaves layers as they are when nothing would be left of them', async () => {
   openTestComp([square('a', 100), square('b', 700)])
   actions.selectLayers(['a', 'b'])

@@ -50,7 +50,8 @@ interface PathConversionActions {
     sourceSize: Vec2,
     layerSize: Vec2,
   ) => string[]
-  replaceWithStaticPaths: (layerIds: readonly string[], items: readonly StaticPathItem[]) => string[]
+  /** The paths keep the time span, blend mode and stencil of one of the layers, which is the topmost unless given. */
+  replaceWithStaticPaths: (layerIds: readonly string[], items: readonly StaticPathItem[], sourceId?: string) => string[]
   /** Changes the points of a path and of all its keyframes alike; nothing when one of them can't be changed. */
   mutatePathTopology: (layerId: string, path: string, edit: (value: PathValue) => PathValue | null | undefined) => void
 }
@@ -185,13 +186,17 @@ function staticPathLayer(comp: Composition, source: Layer, item: StaticPathItem,
   return { ...layer, inPoint, outPoint, blendMode, solo }
 }
 
-function replaceWithStaticPaths(layerIds: readonly string[], items: readonly StaticPathItem[]): string[] {
+function replaceWithStaticPaths(
+  layerIds: readonly string[],
+  items: readonly StaticPathItem[],
+  sourceId?: string,
+): string[] {
   const ids = new Set(layerIds)
   return changeDocument((draft) => {
     const comp = getActiveComp(draft.project)
     const before = plainRecord(comp)
     const top = Math.max(0, before?.layers.findIndex(({ id }) => ids.has(id)) ?? 0)
-    const source = before?.layers[top]
+    const source = before?.layers.find(({ id }) => id === sourceId) ?? before?.layers[top]
     if (!comp || !before || !source || items.length === 0) return []
     const names = nameLayers(
       items.map(({ name }) => name),

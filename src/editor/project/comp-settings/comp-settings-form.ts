@@ -1,9 +1,9 @@
 import { defaultBackgroundColor } from '../../../document/layers/layer-factory.ts'
 import type { Composition, MotionBlurSettings } from '../../../document/records/document-types.ts'
 import { isBornAdjustment } from '../../../document/records/value-predicates.ts'
-import type { Color, Rect } from '../../../document/records/value-types.ts'
+import type { Color, Rect, Vec2 } from '../../../document/records/value-types.ts'
 import { clampName } from '../../state/names.ts'
-import { type FrameSize, halfOf, moveToFrame } from './frame-change.ts'
+import { type FrameSize, halfOf, moveToFrame, pictureShift } from './frame-change.ts'
 
 /** A change of the dialog that isn't made yet. */
 export interface CompSettingsForm {
@@ -101,6 +101,12 @@ function moveIntoFrame(comp: Composition, form: CompSettingsForm, opened: Compos
   const isOther = frame.width !== opened.width || frame.height !== opened.height || form.crop !== null
   if (isOther) moveToFrame(comp, { from: opened, to: frame, crop: form.crop }, direction)
   return isOther
+}
+
+/** How far a crop moves the picture from the middle, by which layers elsewhere hold it; null without one. */
+export function cropShift(form: CompSettingsForm, opened: Composition): Vec2 | null {
+  const { crop } = form
+  return crop && pictureShift({ from: opened, to: settingsOfForm(form, opened), crop }, 1).fromMiddle
 }
 
 /** Adjustment layers as large as one frame get the size of the other: they have no Size to set. */

@@ -17,6 +17,7 @@ import {
   applyCompSettings,
   applyCropToForm,
   backgroundOfForm,
+  cropShift,
   formOfComp,
   formOfNewComp,
   takeBackCompSettings,
@@ -49,6 +50,8 @@ function commitToComp(compId: string, form: CompSettingsForm, opened: Compositio
   store().revertCompSettingsPreview()
   const cutLayers = runInUndoBatch(() => {
     store().updateCompById(compId, (comp) => applyCompSettings(comp, form, opened))
+    const shift = cropShift(form, opened)
+    if (shift) store().keepPictureOfComp(compId, shift)
     return store().clampLayersToSources()
   })
   const { name, duration } = findComp(store().project, compId)!

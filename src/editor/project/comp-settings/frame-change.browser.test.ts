@@ -5,11 +5,29 @@ import type { CameraTrack, Triple } from '../../../document/records/tracking-typ
 import { createFrameTrials } from '../../../render/testing/frame-trials.ts'
 import { effect } from '../../../render/testing/layer-effects.ts'
 import { bytesAt, type Picture, picture, largestDifference, pixelAt } from '../../../render/testing/pass-bench.ts'
-import { box, centered, inSpace, lensCamera, paintedImage, scene } from '../../../render/testing/scene-bench.ts'
-import { applyCompSettings, applyCropToForm, formOfComp, takeBackCompSettings } from './comp-settings-form.ts'
+import {
+  box,
+  centered,
+  inSpace,
+  lensCamera,
+  nested,
+  paintedImage,
+  scene,
+  transformed,
+} from '../../../render/testing/scene-bench.ts'
+import { editorStore } from '../../state/editor-store.ts'
+import { activeComp, openTestComp } from '../../state/testing/test-store.ts'
+import {
+  applyCompSettings,
+  applyCropToForm,
+  cropShift,
+  formOfComp,
+  takeBackCompSettings,
+} from './comp-settings-form.ts'
 
 const draw = createFrameTrials()
 
+const ROOM = { width: 240, height: 200 }
 const WALL = { width: 180, height: 60 }
 const SCREEN = { x: 0, y: 10, w: 60, h: 45 }
 
@@ -46,6 +64,36 @@ it.each<[string, Layer[]]>([
   expect(largestDifference(part, cut(whole, SCREEN))).toBeLessThanOrEqual(2)
   takeBackCompSettings(cropped, form, comp)
   expect(cropped).toEqual(comp)
+})
+
+it('a cropped composition stays where it is in others, with what lies on it', async () => {
+  const card = box(WALL, { at: { x: 5, y: 14 }, size: { x: 46, y: 36 }, color: { r: 1, g: 0.5, b: 0, a: 1 } })
+  const dot = box(WALL, { at: { x: 30, y: 20 }, size: { x: 9, y: 9 }, color: { r: 0, g: 0, b: 1, a: 1 } })
+  const comp = scene(WALL.width, WALL.height, [dot, card])
+  const place = { rotation: staticProperty(25), scale: staticProperty({ x: 150, y: 120 }) }
+  const corner = (x: number, y: number) => ({ p: { x, y }, in: { x: 0, y: 0 }, out: { x: 0, y: 0 } })
+  const path = { closed: true, vertices: [corner(-88, -25), corner(-45, -22), corner(-45, 15), corner(-80, 12)] }
+  const effects = [
+    effect('bulge', { center: { x: -60, y: 0 }, height: 2 }),
+    effect('mask', { path }),
+    effect('clock-wipe', { center: { x: -65, y: -5 }, completion: 20 }),
+    effect('mesh-warp', { meshData: { x: -90, y: -30, w: 180, h: 60 }, mv_1_0: { x: -70, y: 0 } }),
+  ]
+  const shown = transformed(nested(ROOM, comp, { effects }), place)
+  const pin = box(ROOM, { at: { x: -70, y: -20 }, size: { x: 6, y: 6 }, color: { r: 0, g: 1, b: 0, a: 1 } })
+  openTestComp([{ ...pin, parentId: shown.id }, shown], scene(ROOM.width, ROOM.height, []))
+  const store = editorStore.getState()
+  store.addComposition(comp)
+  function frame() {
+    const { compositions } = editorStore.getState().project
+    return draw({ comp: activeComp(), time: 0, compositions })
+  }
+  const before = await frame()
+  const form = applyCropToForm(formOfComp(comp), SCREEN, comp)
+  store.updateCompById(comp.id, (inner) => applyCompSettings(inner, form, comp))
+  expect(largestDifference(before, await frame())).toBeGreaterThan(99)
+  store.keepPictureOfComp(comp.id, cropShift(form, comp)!)
+  expect(largestDifference(before, await frame())).toBeLessThanOrEqual(2)
 })
 
 it('thin lines stay sharp in a frame that becomes odd', async () => {

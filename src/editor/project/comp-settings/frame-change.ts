@@ -49,18 +49,24 @@ function missingCamera(comp: Composition): Layer | null {
   return isNeeded ? { ...createLayer('camera', comp), id: `camera-${comp.id}` } : null
 }
 
-/** `direction` -1 takes the change back. Changes the composition in place. */
-export function moveToFrame(comp: Composition, { from, to, crop }: FrameChange, direction: 1 | -1): void {
+/** `fromMiddle` is how far the middle of the picture comes to lie from that of the frame. */
+export function pictureShift({ from, to, crop }: FrameChange, direction: 1 | -1): { shift: Vec2; fromMiddle: Vec2 } {
   const kept = crop ?? { x: 0, y: 0, w: from.width, h: from.height }
   const shift = {
     x: direction * (halfOf(to.width - kept.w) - kept.x),
     y: direction * (halfOf(to.height - kept.h) - kept.y),
   }
-  /** How far the middle of the picture comes to lie from that of the frame. */
   const fromMiddle = {
     x: shift.x - (direction * (to.width - from.width)) / 2,
     y: shift.y - (direction * (to.height - from.height)) / 2,
   }
+  return { shift, fromMiddle }
+}
+
+/** `direction` -1 takes the change back. Changes the composition in place. */
+export function moveToFrame(comp: Composition, change: FrameChange, direction: 1 | -1): void {
+  const { from, to, crop } = change
+  const { shift, fromMiddle } = pictureShift(change, direction)
   // A whole frame keeps its middle, even if its layers lie half a pixel beside it.
   const centered = crop ? shift : { x: shift.x - fromMiddle.x, y: shift.y - fromMiddle.y }
   const camera = crop && missingCamera(from)

@@ -1,13 +1,14 @@
 import { compareNames } from '../../../base/compare-names.ts'
 import { generateId } from '../../../base/ids.ts'
 import type { Asset, Composition, Project } from '../../../document/records/document-types.ts'
+import type { Vec2 } from '../../../document/records/value-types.ts'
 import { clampTimeToComp, clampWorkAreaToComp } from '../comp-times.ts'
 import { changeDocument, replaceDocument } from '../document-commit.ts'
 import { findComp } from '../document-lookups.ts'
 import { keepFormulaNames } from '../layers/formula-names.ts'
 import { folderAncestors, MAX_FOLDER_DEPTH } from '../layers/folders.ts'
 import { changeKeepingParticleLives } from '../layers/particle-lives.ts'
-import { keepPlacesInAsset } from '../layers/picture-size.ts'
+import { keepPlacesBesideMiddle, keepPlacesInAsset } from '../layers/picture-size.ts'
 import { clampProjectLayersToSources, keepSoundsWhole, layerAssetId, lengthWithMedia } from '../layers/source-range.ts'
 import { clampName, nameWithSource, uniqueName } from '../names.ts'
 import { applyUpdater, getState } from '../store-state.ts'
@@ -30,6 +31,8 @@ interface ProjectRecordActions {
   /** Changes the active composition in place. */
   updateComp: (change: (comp: Composition) => void) => void
   updateCompById: (compId: string, change: (comp: Composition) => void) => void
+  /** Other compositions go on showing it in the same place, once its picture has moved so far from its middle. */
+  keepPictureOfComp: (compId: string, shift: Vec2) => void
   renameComp: (compId: string, name: string) => void
   /** For compositions, media and folders. */
   setProjectItemLabelColor: (ids: readonly string[], color: string) => void
@@ -149,6 +152,15 @@ export const projectRecordActions: ProjectRecordActions = {
     }),
   updateComp: (change) => updateCompById(getState().project.activeCompId, change),
   updateCompById,
+  keepPictureOfComp: (compId, shift) =>
+    changeDocument(({ project }) => {
+      for (const comp of project.compositions) {
+        for (const layer of comp.layers) {
+          const { props } = layer
+          if (props.type === 'precomp' && props.precomp.compId === compId) keepPlacesBesideMiddle(comp, layer, shift)
+        }
+      }
+    }),
   renameComp: renameItem,
   setProjectItemLabelColor: (ids, color) =>
     changeDocument(({ project }) => {

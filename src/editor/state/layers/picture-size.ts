@@ -9,7 +9,7 @@ import type { Composition, Project } from '../../../document/records/document-ty
 import type { Affine2D } from '../../../document/records/geometry-types.ts'
 import type { EffectInstance, Layer } from '../../../document/records/layer-types.ts'
 import type { Tracker, VideoTracking } from '../../../document/records/tracking-types.ts'
-import { isPathValue, isVec2 } from '../../../document/records/value-predicates.ts'
+import { actsAsAdjustmentLayer, isPathValue, isVec2 } from '../../../document/records/value-predicates.ts'
 import type { PropertyValue, Vec2 } from '../../../document/records/value-types.ts'
 import { normalizePuppetPins } from '../../../render/content/puppet/puppet-pins.ts'
 import { scaleInParent, scaleLinksTo, scaleProperty } from '../properties/property-scaling.ts'
@@ -161,6 +161,35 @@ function moveDeformation({ params }: EffectInstance, x: number, y: number) {
   for (const [id, param] of Object.entries(params)) {
     if (id === 'meshData') changeValues(param, (value) => mapMesh(value, [1, 0, 0, 1, x, y]))
     else if (/^(pin|mv)_/.test(id)) changeValues(param, move)
+  }
+}
+
+/** Unlike corners, which count from those of the picture, and lengths. */
+const countsFromMiddle = (effectId: string, id: string) =>
+  ['local', 'content'].includes(pointParamSpace(effectId, id) ?? '') ||
+  id.startsWith('mv_') ||
+  (effectId === 'transform-fx' && (id === 'anchor' || id === 'position'))
+
+/**
+ * Once another point of a layer's picture is its middle, as when a composition was cropped on one side: the picture, what
+ * lies on it and the layer's children stay where they are. `offset` leads from the middle to where it was before.
+ */
+export function keepPlacesBesideMiddle({ layers }: Composition, layer: Layer, offset: Vec2): void {
+  const { x: dx, y: dy } = offset
+  if (dx === 0 && dy === 0) return
+  const matrix: Affine2D = [1, 0, 0, 1, dx, dy]
+  const move = <Point extends Vec2>(point: Point): Point => ({ ...point, x: point.x + dx, y: point.y + dy })
+  changeValues(layer.transform.anchor, move)
+  for (const child of layers) if (child.parentId === layer.id) changeValues(child.transform.position, move)
+  if (actsAsAdjustmentLayer(layer)) return
+  for (const { effectId, params } of layer.effects) {
+    for (const [id, param] of Object.entries(params)) {
+      if (id === 'meshData') changeValues(param, (value) => mapMesh(value, matrix))
+      else if (countsFromMiddle(effectId, id)) changeValues(param, (value) => (isVec2(value) ? move(value) : value))
+      else if (effectId === 'mask' && id === 'path') {
+        changeValues(param, (value) => (isPathValue(value) ? mapPathAffine2D(value, matrix) : value))
+      }
+    }
   }
 }
 

@@ -1,7 +1,7 @@
 import { Matrix4, type Quaternion, Vector3 } from 'three'
 import { interpolateKeyframes } from '../../../document/evaluation/keyframe-interpolation.ts'
+import { viewMatrixFromWorld } from '../../../document/geometry/camera-projection.ts'
 import {
-  decomposeRotationScale,
   eulerXYZToMat4,
   invertMat4,
   mat4ToEulerXYZ,
@@ -32,7 +32,8 @@ export function cameraPoseEdits(
     fromParent,
     toMat4(rootMatrix(comp).invert().multiply(inScene).multiply(SCENE_TO_CAMERA_FLIP)),
   )
-  const { rotation } = decomposeRotationScale(local)
+  // As its view is made: a mirrored parent doesn't turn a camera over.
+  const rotation = invertMat4(viewMatrixFromWorld(local))!
 
   const { transform } = layer
   const ownTurns = eulerXYZToMat4({

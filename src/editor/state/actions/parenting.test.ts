@@ -162,6 +162,36 @@ it.each([
   },
 )
 
+it.each([
+  ['child', 'parent'],
+  ['3d', '3d parent'],
+])('lets what shakes or follows another rotation turn on as before in a mirrored parent: %s, %s', (id, parentId) => {
+  const z = id === '3d' ? { z: 100 } : {}
+  actions.setPropertyValue(parentId, 'transform.scale', { x: -100, y: 100, ...z })
+  actions.setPropertyValue('keyed', 'transform.rotation', 50)
+  const path = 'transform.rotation'
+  for (const kind of ['parent', 'wiggle'] as const) actions.addModifier(id, path, kind)
+  const [link] = layerNamed(id).transform.rotation.modifiers!
+  actions.updateModifier(id, path, link!.id, { source: { layerId: 'keyed', path }, shift: staticProperty(20) })
+  const places = () =>
+    [0, 1, 2.4].map((time) => rounded(layerWorldMatrix(activeComp(), layerNamed(id), time, null, true)))
+  const before = places()
+  expect(before[2]).not.toEqual(before[0])
+  for (const next of [parentId, null]) {
+    actions.setLayerParent(id, next)
+    expect(places()).toEqual(before)
+  }
+})
+
+it('keeps count of the turns that a wheel has made when it joins and leaves a mirrored parent', () => {
+  actions.setPropertyValue('parent', 'transform.scale', { x: -100, y: 100 })
+  actions.setPropertyValue('child', 'transform.rotation', -780)
+  actions.setLayerParent('child', 'parent')
+  expect(layerNamed('child').transform.rotation.value).toBeCloseTo(780 - 90)
+  actions.setLayerParent('child', null)
+  expect(layerNamed('child').transform.rotation.value).toBeCloseTo(-780)
+})
+
 it('lets what shakes do it as strongly as before under a parent of another size', () => {
   actions.addModifier('child', 'transform.position', 'wiggle')
   actions.setLayerParent('child', 'parent')

@@ -1,6 +1,6 @@
 import { isVector } from '../../../document/geometry/vectors.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
-import type { AnimatedProperty, Modifier } from '../../../document/records/property-types.ts'
+import type { AnimatedProperty } from '../../../document/records/property-types.ts'
 import { isModifierEnabled } from '../../../document/records/value-predicates.ts'
 import type { PropertyValue, Vec3, Vector } from '../../../document/records/value-types.ts'
 import { multiplyFormula } from '../../../formulas/multiply-formula.ts'
@@ -8,31 +8,7 @@ import { SCALE_PATH } from '../scale-links.ts'
 import { plainRecord } from '../working-copy.ts'
 import { animatedPropertiesOf } from './animated-properties.ts'
 import { getPropertyAtPath } from './property-access.ts'
-import { changePositions, changeValues } from './transform-rebasing.ts'
-
-const FACTORS = ['multiplier', 'multiplierY', 'multiplierZ'] as const
-const SHIFTS = ['shift', 'shiftY', 'shiftZ'] as const
-
-function scaleSettings<Name extends string>(
-  settings: { [Key in Name]?: AnimatedProperty<number> },
-  names: readonly Name[],
-  factor: number,
-) {
-  for (const name of names) {
-    const setting = settings[name]
-    if (setting) changeValues(setting, (value) => value * factor)
-  }
-}
-
-/** What a modifier makes of a value or adds to it. Others go by the value itself. */
-function scaleAmounts(modifier: Modifier, factor: number, isPoint: boolean) {
-  if (modifier.type === 'wiggle') scaleSettings(modifier, ['amplitude'], factor)
-  else if (modifier.type === 'audio' || modifier.type === 'time') scaleSettings(modifier, FACTORS, factor)
-  else if (modifier.type === 'parent') {
-    // A point that follows another one is where that is seen, whatever lies between.
-    scaleSettings(modifier, isPoint ? SHIFTS : [...FACTORS, ...SHIFTS], factor)
-  }
-}
+import { changePositions, changeValues, FACTORS, scaleAmounts, scaleSettings } from './transform-rebasing.ts'
 
 function scaleValues(property: AnimatedProperty, by: Vec3, isPoint: boolean) {
   const scaleVector = (vector: Vector) => ({

@@ -28,7 +28,7 @@ import {
 import { staticProperty } from '../../../document/layers/layer-factory.ts'
 import type { Affine2D, Mat4 } from '../../../document/records/geometry-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
-import type { AnimatedProperty, AxisName } from '../../../document/records/property-types.ts'
+import type { AnimatedProperty, AxisName, Modifier } from '../../../document/records/property-types.ts'
 import type { PropertyValue, Vec3, Vector } from '../../../document/records/value-types.ts'
 import { plainRecord } from '../working-copy.ts'
 import { turnChannelHandles } from './turned-handles.ts'
@@ -44,6 +44,30 @@ export function changeValues<T extends PropertyValue>(property: AnimatedProperty
   property.value = change(plainRecord(property.value))
   if (property.keyframes.length === 0) return
   property.keyframes = plainRecord(property.keyframes).map((key) => ({ ...key, value: change(key.value) }))
+}
+
+export const FACTORS = ['multiplier', 'multiplierY', 'multiplierZ'] as const
+const SHIFTS = ['shift', 'shiftY', 'shiftZ'] as const
+
+export function scaleSettings<Name extends string>(
+  settings: { [Key in Name]?: AnimatedProperty<number> },
+  names: readonly Name[],
+  factor: number,
+) {
+  for (const name of names) {
+    const setting = settings[name]
+    if (setting) changeValues(setting, (value) => value * factor)
+  }
+}
+
+/** What a modifier makes of a value or adds to it. Others go by the value itself. */
+export function scaleAmounts(modifier: Modifier, factor: number, isPoint = false) {
+  if (modifier.type === 'wiggle') scaleSettings(modifier, ['amplitude'], factor)
+  else if (modifier.type === 'audio' || modifier.type === 'time') scaleSettings(modifier, FACTORS, factor)
+  else if (modifier.type === 'parent') {
+    // A point that follows another one is where that is seen, whatever lies between.
+    scaleSettings(modifier, isPoint ? SHIFTS : [...FACTORS, ...SHIFTS], factor)
+  }
 }
 
 /** Positions move with their tangents and handles, so that the way keeps its form and timing. */
@@ -81,17 +105,17 @@ export function changeAmounts<T extends number | Vector>(
 ): void {
   const { value } = plainRecord(property)
   for (const modifier of property.modifiers ?? []) {
-    if (modifier.type === 'wiggle' && isVector(value)) {
+    if (!isVector(value)) {
+      scaleAmounts(modifier, change(1 as T) as number)
+      continue
+    }
+    if (modifier.type === 'wiggle') {
       // It goes in all directions alike.
       const all = matchVectorDimension({ x: 1, y: 1, z: 1 }, value)
       const strength = vectorLength(change(all as T) as Vector) / vectorLength(all)
       changeValues(modifier.amplitude, (amplitude) => amplitude * strength)
     }
     if (modifier.type !== 'time' && modifier.type !== 'audio') continue
-    if (!isVector(value)) {
-      changeValues(modifier.multiplier, (factor) => factor * (change(1 as T) as number))
-      continue
-    }
     const { axis, axes, multiplier, multiplierY, multiplierZ } = plainRecord(modifier)
     const amounts = axis === 'unlinked' ? { x: multiplier, y: multiplierY, z: multiplierZ } : null
     const parts = AXIS_NAMES.filter(
@@ -127,15 +151,19 @@ export function rebaseTransform2D(layer: Layer, matrix: Affine2D, time: number):
     affineFromTransform({ x: 0, y: 0 }, { x: 100, y: 100 }, angle, { x: 0, y: 0 }),
   )
   const { rotDeg, sx, sy } = decomposeMatrix2D(turned)
-  const turnedAngle = nearestEquivalentAngle(rotDeg, angle)
-  // In a mirror, what turns clockwise turns the other way.
+  // In a mirror, what turns clockwise turns the other way, with all the turns that it has made.
   const direction = matrix[0] * matrix[3] < matrix[1] * matrix[2] ? -1 : 1
+  const turnedAngle = nearestEquivalentAngle(rotDeg, direction * angle + decomposeMatrix2D(matrix).rotDeg)
+  const turn = turnedAngle - direction * angle
   const turnTangent = (tangent: Vector) => ({ ...tangent, ...applyAffineLinear2D(matrix, tangent) })
   const resize = (value: Vector) => ({ ...value, x: value.x * sx, y: value.y * sy })
   changeAmounts(position, turnTangent)
   changePositions(position, (point) => ({ ...point, ...applyAffine2D(matrix, point) }), turnTangent)
   changeAmounts(rotation, (rate) => direction * rate)
-  changeValues(rotation, (value) => turnedAngle + direction * (value - angle))
+  changeValues(rotation, (value) => turn + direction * value)
+  for (const modifier of rotation.modifiers ?? []) {
+    if (modifier.type === 'parent') changeValues(modifier.shift, (shift) => turn + shift)
+  }
   changeAmounts(scale, resize)
   changeValues(scale, resize)
 }

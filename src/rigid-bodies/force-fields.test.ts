@@ -39,6 +39,17 @@ it('follows the opacity and rotation of nulls that are there', () => {
   expect(resolveFrameFields(comp, 0).map((field) => field.sample({ x: 0, y: 0 }, 0).ax)).toEqual([-1000])
 })
 
+it('blows and whirls the other way round in a mirrored parent', () => {
+  const mirror = withTransform(fieldNull('mirror', [500, 0]), { scale: staticProperty({ x: -100, y: 100 }) })
+  const fields = [wind({ reach: 0, angle: 90 }), { type: 'vortex', vortex: { pull: 0 } }].map((settings, index) => ({
+    ...fieldNull(`field ${index}`, [0, 0], settings),
+    parentId: 'mirror',
+  }))
+  const [blowing, whirling] = resolveFrameFields(scene([mirror, ...fields]).comp, 0)
+  expect(blowing!.sample({ x: 500, y: 100 }, 0).ay).toBeGreaterThan(0)
+  expect(whirling!.sample({ x: 600, y: 0 }, 0).ay).toBeLessThan(0)
+})
+
 it('hashes the corners of the noise exactly, also far out and below zero', () => {
   for (const [i, j, k] of [
     [1, 2, 3],

@@ -1,5 +1,7 @@
 import { clamp } from '../base/clamp.ts'
 import { isLayerActiveAt } from '../document/geometry/draw-rules.ts'
+import { decomposeMatrix2D } from '../document/geometry/affine-2d.ts'
+import { parentMatrix2D } from '../document/layers/parent-matrices.ts'
 import { readTransform } from '../document/layers/transform-values.ts'
 import type { Composition } from '../document/records/document-types.ts'
 import type { Layer } from '../document/records/layer-types.ts'
@@ -129,8 +131,21 @@ export function layerOpacityFraction(comp: Composition, layer: Layer, time: numb
   return Number.isFinite(opacity) ? clamp(opacity / 100, 0, 1) : 1
 }
 
-function resolveField(layer: Layer, { position: origin, rotation }: BodyPose, opacity: number): ResolvedForceField {
+/** In a mirrored parent, winds and whirls turn the other way. */
+function fieldInComp(comp: Composition, layer: Layer, time: number): ForceFieldSettings {
   const settings = readForceField(layer)
+  const parents = parentMatrix2D(comp, layer, time)
+  if (!parents || decomposeMatrix2D(parents).sy >= 0) return settings
+  const { wind, vortex } = settings
+  return { ...settings, wind: { ...wind, angle: -wind.angle }, vortex: { ...vortex, spin: -vortex.spin } }
+}
+
+function resolveField(
+  { id: layerId }: Layer,
+  settings: ForceFieldSettings,
+  { position: origin, rotation }: BodyPose,
+  opacity: number,
+): ResolvedForceField {
   const kind = FIELD_MODELS.get(settings.type)
   const strength = (settings.intensity / 100) * opacity
   const radius = kind?.radiusOf(settings) ?? 0
@@ -141,7 +156,7 @@ function resolveField(layer: Layer, { position: origin, rotation }: BodyPose, op
     if (!kind || strength <= 0 || (radius > 0 && distance > radius)) return ZERO_SAMPLE
     return kind.model(settings, { x, y, distance, time, acceleration, share }, rotation)
   }
-  return { layerId: layer.id, settings, origin, rotation, opacity, strength, radius, sample }
+  return { layerId, settings, origin, rotation, opacity, strength, radius, sample }
 }
 
 /** In stack order, whatever is soloed. `includeInert` also gives the nulls without a field, for drawing. */
@@ -154,5 +169,8 @@ export function resolveFrameFields(
   return comp.layers
     .filter((layer) => isForceFieldNull(layer) && layer.visible && isLayerActiveAt(layer, time))
     .filter((layer) => includeInert || readForceField(layer).type !== 'none')
-    .map((layer) => resolveField(layer, poseOf(layer, time), layerOpacityFraction(comp, layer, time)))
+    .map((layer) => {
+      const opacity = layerOpacityFraction(comp, layer, time)
+      return resolveField(layer, fieldInComp(comp, layer, time), poseOf(layer, time), opacity)
+    })
 }

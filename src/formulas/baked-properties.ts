@@ -26,26 +26,22 @@ export function wrapDegrees180(angle: number): number {
   return angle - 360 * Math.round(angle / 360)
 }
 
-export type TurnKey = 'rotation' | 'xRotation' | 'yRotation'
-
 /**
  * What the parents have turned in all, and whether they mirror what turns in them. Angles that are sought near it don't
  * jump back after half a turn.
  */
-export function turnsOfParents(comp: Composition, layer: Layer, key: TurnKey, t: number) {
+export function turnsOfParents(comp: Composition, layer: Layer, t: number) {
   let turn = 0
   let isMirrored = false
   for (const parent of parentsOf(comp, layer)) {
-    const { scale, [key]: rotation } = parent.transform
-    if (key === 'rotation') {
-      const { x, y } = readTransform(comp, parent, scale, 'scale', t, true)
-      if (x * y < 0) {
-        isMirrored = !isMirrored
-        turn = -turn
-      }
-      if (x < 0) turn -= 180
+    const { scale, rotation } = parent.transform
+    const { x, y } = readTransform(comp, parent, scale, 'scale', t, true)
+    if (x * y < 0) {
+      isMirrored = !isMirrored
+      turn = -turn
     }
-    if (rotation) turn += readTransform(comp, parent, rotation, key, t, true)
+    if (x < 0) turn -= 180
+    turn += readTransform(comp, parent, rotation, 'rotation', t, true)
   }
   return { turn, isMirrored }
 }

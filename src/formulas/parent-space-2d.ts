@@ -47,7 +47,7 @@ class ParentSpace2D {
 
   convertAngle(angle: number, direction: BakeDirection): number {
     const way = this.#convertWay({ x: Math.cos(angle * RADIANS), y: Math.sin(angle * RADIANS) }, direction)
-    const { turn, isMirrored } = turnsOfParents(compOf(this.#context), this.#layer, 'rotation', this.#t)
+    const { turn, isMirrored } = turnsOfParents(compOf(this.#context), this.#layer, this.#t)
     const sign = isMirrored ? -1 : 1
     const near = direction === 'toComp' ? sign * angle + turn : sign * (angle - turn)
     return near + wrapDegrees180(Math.atan2(way.y, way.x) / RADIANS - near)

@@ -15,6 +15,7 @@ import {
 import { isVector, withZ } from '../document/geometry/vectors.ts'
 import { readTransform } from '../document/layers/transform-values.ts'
 import type { Composition } from '../document/records/document-types.ts'
+import { parentsOf } from '../document/records/layer-lookup.ts'
 import type { Mat4 } from '../document/records/geometry-types.ts'
 import type { Layer } from '../document/records/layer-types.ts'
 import { isVec3 } from '../document/records/value-predicates.ts'
@@ -25,8 +26,6 @@ import {
   type BakedKey,
   COLLAPSED_PARENT,
   PARENT_WITHOUT_SCALE,
-  type TurnKey,
-  turnsOfParents,
   wrapDegrees180,
 } from './baked-properties.ts'
 import { compOf } from './formula-site.ts'
@@ -64,6 +63,47 @@ function closestEuler(matrix: Mat4, reference: Vec3): Vec3 {
 /** Of a rotation, which always has one. */
 function inverseTurn(turn: Mat4): Mat4 {
   return invertMat4(turn) ?? IDENTITY_MAT4
+}
+
+function rotationsOf(comp: Composition, layer: Layer, t: number): Vec3 {
+  const { xRotation, yRotation, rotation } = layer.transform
+  return {
+    x: xRotation ? readTransform(comp, layer, xRotation, 'xRotation', t, true) : 0,
+    y: yRotation ? readTransform(comp, layer, yRotation, 'yRotation', t, true) : 0,
+    z: readTransform(comp, layer, rotation, 'rotation', t, true),
+  }
+}
+
+/**
+ * About what a layer's angles are in the world, with all turns that its parents have made: each times its `sign`, plus its
+ * `turn`. As in `decomposeRotationScale`, two mirrored axes are half a turn, and a single one is taken for y.
+ */
+function turnsOfParents3D(comp: Composition, layer: Layer, t: number): { sign: Vec3; turn: Vec3 } {
+  const sign = { x: 1, y: 1, z: 1 }
+  const turn = { ...NO_TURN }
+  /** Half a turn about an axis reverses those about the axes after it. */
+  const ways = { x: 1, y: 1, z: 1 }
+  const flip = (axis: 'x' | 'y') => {
+    sign[axis] = -sign[axis]
+    turn[axis] = -turn[axis]
+  }
+  for (const parent of parentsOf(comp, layer)) {
+    const { x, y, z } = withZ(readTransform(comp, parent, parent.transform.scale, 'scale', t, true), 100)
+    if (x * y * z < 0) {
+      turn.x = -turn.x
+      turn.z = -turn.z
+    }
+    if (x < 0) flip('x')
+    if (x < 0 && z >= 0) flip('y')
+    if (z < 0) {
+      turn[x < 0 ? 'y' : 'x'] -= 180
+      ways.z = -ways.z
+      if (x >= 0) ways.y = -ways.y
+    } else if (x < 0) turn.z -= 180
+    const rotations = rotationsOf(comp, parent, t)
+    for (const axis of ['x', 'y', 'z'] as const) turn[axis] += ways[axis] * rotations[axis]
+  }
+  return { sign, turn }
 }
 
 class ParentSpace3D {
@@ -104,13 +144,7 @@ class ParentSpace3D {
   }
 
   #rotations(): Vec3 {
-    const { xRotation, yRotation, rotation } = this.#layer.transform
-    const [comp, layer, t] = [this.#comp, this.#layer, this.#t]
-    return {
-      x: xRotation ? readTransform(comp, layer, xRotation, 'xRotation', t, true) : 0,
-      y: yRotation ? readTransform(comp, layer, yRotation, 'yRotation', t, true) : 0,
-      z: readTransform(comp, layer, rotation, 'rotation', t, true),
-    }
+    return rotationsOf(this.#comp, this.#layer, this.#t)
   }
 
   /** How long one unit along each of the layer's axes is in the world. */
@@ -144,16 +178,16 @@ class ParentSpace3D {
     const orientation = this.#orientation()
     const turn = multiplyMat4(multiplyMat4(inverseTurn(orientation), this.#parentTurn()), orientation)
     const stored = { ...this.#rotations(), [axis]: direction === 'toComp' ? angle : reference }
-    const turnsOf = (key: TurnKey) => turnsOfParents(this.#comp, this.#layer, key, this.#t).turn
+    const { sign, turn: turned } = turnsOfParents3D(this.#comp, this.#layer, this.#t)
     const near = {
-      x: stored.x + turnsOf('xRotation'),
-      y: stored.y + turnsOf('yRotation'),
-      z: stored.z + turnsOf('rotation'),
+      x: sign.x * stored.x + turned.x,
+      y: sign.y * stored.y + turned.y,
+      z: sign.z * stored.z + turned.z,
     }
     const inWorld = closestEuler(multiplyMat4(turn, eulerXYZToMat4(stored)), near)
     if (direction === 'toComp') return inWorld[axis]
     const wanted = eulerXYZToMat4({ ...inWorld, [axis]: angle })
-    const turnedOn = { ...stored, [axis]: reference + angle - inWorld[axis] }
+    const turnedOn = { ...stored, [axis]: reference + sign[axis] * (angle - inWorld[axis]) }
     return closestEuler(multiplyMat4(inverseTurn(turn), wanted), turnedOn)[axis]
   }
 }

@@ -369,19 +369,25 @@ describe('a layer with a parent', () => {
   })
 
   it.each([
-    [-100, 100],
-    [100, -100],
-    [-60, -60],
-    [100, 100],
-  ])('lets others turn evenly with it, also in a parent that is mirrored: scale %d, %d', (x, y) => {
-    for (const threeD of [false, true]) {
+    [-100, 100, 100],
+    [100, -100, 100],
+    [-60, -60, 60],
+    [100, 100, 100],
+    [100, 100, -100],
+    [-100, -100, -100],
+  ])('lets others turn evenly with it, also in a parent that is mirrored: scale %d, %d, %d', (x, y, z) => {
+    for (const key of ['flat', 'rotation', 'xRotation', 'yRotation'] as const) {
+      const threeD = key !== 'flat'
+      const name = threeD ? key : 'rotation'
       const flatOrDeep = threeD ? DEEP : {}
-      const parent = { ...flatOrDeep, scale: staticProperty({ x, y, ...(threeD && { z: 100 }) }) }
-      const rolling = child(parent, { ...flatOrDeep, rotation: keyed<number>([0, 0], [1, 1800]) }, { threeD })
-      const still = child(parent, flatOrDeep, { threeD })
-      for (const comp of [rolling, withFormula(still, 'Child', 'transform.rotation', 'time * 1800')]) {
+      const parent = { ...flatOrDeep, scale: staticProperty({ x, y, ...(threeD && { z }) }) }
+      const turning = { [name]: keyed<number>([0, 0], [1, 1800]) }
+      const rolling = child(parent, { ...flatOrDeep, ...turning }, { threeD })
+      const carried = child({ ...parent, ...turning }, flatOrDeep, { threeD })
+      const still = child(parent, structuredClone(flatOrDeep), { threeD })
+      for (const comp of [rolling, carried, withFormula(still, 'Child', `transform.${name}`, 'time * 1800')]) {
         const turnAt = (frame: number) =>
-          outcome(comp, 'Space', 'transform.rotation', 'thisComp.layer("Child").rotation', frame / 50) as number
+          outcome(comp, 'Space', 'transform.rotation', `thisComp.layer("Child").${name}`, frame / 50) as number
         for (let frame = 0; frame < 50; frame++) {
           expect(Math.abs(turnAt(frame + 1) - turnAt(frame))).toBeCloseTo(36)
         }

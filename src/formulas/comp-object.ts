@@ -30,6 +30,12 @@ function findByArgument(comp: Composition, argument: FormulaValue, t: number): L
   return piece.name === wanted ? piece : layer
 }
 
+function foundLayer(comp: Composition, site: FormulaSite, wanted: FormulaValue): HostObject {
+  const layer = findByArgument(comp, wanted, site.t)
+  const followsPieces = layer.cutGroup !== undefined && layer.name === unwrapHostValue(wanted)
+  return layerObject(followsPieces ? { ...site, followsPieces } : site, layer)
+}
+
 function activeCamera(comp: Composition, site: FormulaSite): HostObject {
   const camera = spaceHooks().activeCameraLayer(comp)
   if (!camera) throw new FormulaError('thisComp has no active camera')
@@ -50,7 +56,7 @@ const COMP_MEMBERS: ReadonlyMap<string, CompMember> = new Map<string, CompMember
   ['frameDuration', ({ fps }) => 1 / fps],
   ['numLayers', ({ layers }) => layers.length],
   ['activeCamera', activeCamera],
-  ['layer', (comp, site) => makeHostFunction(([wanted]) => layerObject(site, findByArgument(comp, wanted, site.t)))],
+  ['layer', (comp, site) => makeHostFunction(([wanted]) => foundLayer(comp, site, wanted))],
 ])
 
 /** They lead to layers, which count themselves, or tell how many there are. */

@@ -5,7 +5,7 @@ import type { Mat4 } from '../document/records/geometry-types.ts'
 import type { Layer } from '../document/records/layer-types.ts'
 import { isCameraLayer, isLayer3D } from '../document/records/three-d-switch.ts'
 import type { Vec2, Vec3, Vector } from '../document/records/value-types.ts'
-import { compOf, type FormulaSite } from './formula-site.ts'
+import { compOf, type FormulaSite, pieceReadAt } from './formula-site.ts'
 import {
   type FormulaFunction,
   type FormulaValue,
@@ -119,7 +119,7 @@ function conversionFunction(site: FormulaSite, layer: Layer, conversion: Convers
   return makeHostFunction(([point, time]) => {
     const t = time === undefined ? site.t : toFormulaNumber(time, 'time')
     if (!Number.isFinite(t)) throw new FormulaError('Coordinate conversion needs a finite time')
-    return conversion(site, layer, point, t)
+    return conversion(site, time === undefined ? layer : pieceReadAt(site, layer, t), point, t)
   })
 }
 

@@ -12,7 +12,7 @@ import type { PropertyValue } from '../document/records/value-types.ts'
 import { bakedTransformKey } from './baked-properties.ts'
 import { bakeToCompSpace } from './coordinate-spaces.ts'
 import { presentValue } from './document-values.ts'
-import type { FormulaSite } from './formula-site.ts'
+import { type FormulaSite, pieceReadAt } from './formula-site.ts'
 import {
   type FormulaArray,
   type FormulaValue,
@@ -92,11 +92,20 @@ function keyObject(keyframe: Keyframe | undefined, number: number, present: (val
   )
 }
 
+/** The effects of pieces have ids of their own. */
+function pathOnPiece(layer: Layer, path: string, piece: Layer): string {
+  const index = layer.effects.findIndex(({ id }) => path.startsWith(`effects.${id}.`))
+  const [effect, other] = [layer.effects[index], piece.effects[index]]
+  return effect && other?.effectId === effect.effectId ? path.replace(effect.id, other.id) : path
+}
+
 /** A property of any layer, as its modifiers make it. */
 export function propertyObject(site: FormulaSite, layer: Layer, path: string, property: AnimatedProperty): HostObject {
   noteSource(site, layer.id, path)
   const present = (value: PropertyValue) => presentValue(layer, path, value)
-  const valueAt = (t: number) => present(bakedSample(site, layer, path, sampleAt(site, layer, path, property, t), t))
+  const valueOn = (piece: Layer, ownPath: string, own: AnimatedProperty, t: number) =>
+    present(bakedSample(site, piece, ownPath, sampleAt(site, piece, ownPath, own, t), t))
+  const valueAt = (t: number) => valueOn(layer, path, property, t)
   const toValue = () => valueAt(site.t)
   const get = (name: string): FormulaValue => {
     switch (name) {
@@ -105,7 +114,14 @@ export function propertyObject(site: FormulaSite, layer: Layer, path: string, pr
       case 'localValue':
         return present(sampleAt(site, layer, path, property, site.t))
       case 'valueAtTime':
-        return makeHostFunction(([time]) => valueAt(toFormulaNumber(time, 'time')))
+        return makeHostFunction(([time]) => {
+          const t = toFormulaNumber(time, 'time')
+          const piece = pieceReadAt(site, layer, t)
+          if (piece === layer) return valueAt(t)
+          const ownPath = pathOnPiece(layer, path, piece)
+          const own = resolvePropertyPath(piece, ownPath)
+          return own ? valueOn(piece, ownPath, own, t) : valueAt(t)
+        })
       case 'velocity':
         return velocity(site, property, valueAt)
       case 'numKeys':

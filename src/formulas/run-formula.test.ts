@@ -532,3 +532,25 @@ describe('formulas that set off others', () => {
     expect(outcome(collapsed, 'L0', rotation, follow)).toContain('Cannot bake the parenting')
   })
 })
+
+it('finds the earlier piece of a cut layer at earlier times, wherever the later one went', () => {
+  const piece = (id: string, x: number, radius: number, changes: Partial<Layer>) => {
+    const effects = [{ ...blur(), id: `fx ${id}` }]
+    effects[0]!.params = { ...effects[0]!.params, radius: staticProperty(radius) }
+    return layer('Leader', { id, cutGroup: 'cut', effects, ...changes }, { position: staticProperty({ x, y: 0 }) })
+  }
+  const pieces = [piece('later', 90, 2, { inPoint: 2 }), piece('earlier', 10, 1, { inPoint: 1, outPoint: 2 })]
+  const comp = { ...base, layers: [layer('A'), ...pieces] }
+  const leader = 'thisComp.layer("Leader")'
+  for (const [expression, expected] of [
+    [`${leader}.position.valueAtTime(time - 0.5)[0]`, 10],
+    [`${leader}.effect("Blur")("Radius").valueAtTime(time - 0.5)`, 1],
+    [`${leader}.toComp([0, 0], time)[0] - ${leader}.toComp([0, 0], time - 0.5)[0]`, 80],
+    [`${leader}.position.valueAtTime(0)[0]`, 10],
+    // A number means just that layer.
+    ['thisComp.layer(2).position.valueAtTime(time - 0.5)[0]', 90],
+    [`${leader}.position.velocity[0]`, 0],
+  ] as const) {
+    expect(outcome(comp, 'A', 'transform.rotation', expression, 2)).toBeCloseTo(expected)
+  }
+})

@@ -1,8 +1,9 @@
-import { isLayerActiveAt } from '../geometry/draw-rules.ts'
+import { isLayerActiveAt, isLayerDrawn } from '../geometry/draw-rules.ts'
 import type { Composition } from '../records/document-types.ts'
 import { findLayer } from '../records/layer-lookup.ts'
 import type { Layer } from '../records/layer-types.ts'
 import { videoTrackers } from '../records/property-paths.ts'
+import { hasReached } from '../records/time-reached.ts'
 import { mediumOf } from '../records/value-predicates.ts'
 import { timeOfSteps } from './open-shutter.ts'
 
@@ -62,6 +63,31 @@ export function namedPieceOf(comp: Composition, layer: Layer, layerId: string | 
 export function activeLayerOf(comp: Composition, layer: Layer, layerId: string | null | undefined, t: number) {
   const piece = namedPieceOf(comp, layer, layerId, t)
   return piece && isLayerActiveAt(piece, timeOfSteps(t)) ? piece : null
+}
+
+/** Of pieces, the one at any time: before all of them the first and behind them the last one, and `layer` in a gap. */
+function pieceNear(layer: Layer, pieces: readonly Layer[], t: number): Layer {
+  const present = pieces.find((piece) => isLayerActiveAt(piece, t))
+  if (present) return present
+  const first = pieces.reduce((a, b) => (b.inPoint < a.inPoint ? b : a), layer)
+  if (!hasReached(t, first.inPoint)) return first
+  const last = pieces.reduce((a, b) => (b.outPoint > a.outPoint ? b : a), layer)
+  return hasReached(t, last.outPoint) ? last : layer
+}
+
+/** What those who follow a layer find when they look back or ahead: it may have moved in another way before a cut. */
+export function pieceAtOtherTime(layer: Layer, layers: readonly Layer[], t: number): Layer {
+  const frameTime = timeOfSteps(t)
+  if (layer.cutGroup === undefined || isLayerActiveAt(layer, frameTime)) return layer
+  return pieceNear(layer, piecesOf(layer, layers), frameTime)
+}
+
+/** What was seen of a layer at a time, for its own echoes: those of the pieces before it stay where they were. */
+export function seenPieceOf(comp: Composition, layer: Layer, t: number): Layer {
+  if (layer.cutGroup === undefined || hasReached(t, layer.inPoint)) return layer
+  const wasSeen = (other: Layer) =>
+    isCutFrom(other, layer) && hasReached(layer.inPoint, other.outPoint) && isLayerDrawn(other, comp)
+  return pieceNear(layer, comp.layers.filter(wasSeen), t)
 }
 
 /**

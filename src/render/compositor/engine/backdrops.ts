@@ -64,18 +64,17 @@ function mattesOf(below: readonly LayerState[], all: readonly LayerState[], comp
 /** Echoes and frame drop over whatever the sampler draws; null without these effects. */
 function echoedBackdrop(
   engine: EngineContext,
-  { state }: LayerJob,
+  job: LayerJob,
   effects: EffectList,
   time: number,
   sample: Sampler,
 ): Steps<RenderTarget | null> {
   return withTargets(engine, function* (own) {
     const ghosts = effects.find(({ effectId }) => effectId === 'ghosts')
-    if (!ghosts)
-      return hasEffect(effects, 'stutter') ? own.take(yield* sample(stutterTime(effects, time, state))) : null
+    if (!ghosts) return hasEffect(effects, 'stutter') ? own.take(yield* sample(stutterTime(effects, time, job))) : null
     const operator = Number(ghosts.params['operator'] ?? 0)
     const echoes = new EchoSum(engine, own, operator)
-    for (const { time: at, intensity } of ghostSampleTimes(effects, time, state, MAX_BACKDROP_ECHOES)) {
+    for (const { time: at, intensity } of ghostSampleTimes(effects, time, job, MAX_BACKDROP_ECHOES)) {
       yield
       const echo = own.take(yield* sample(at))
       if (echo) echoes.add(echo, intensity)
@@ -128,7 +127,7 @@ function effectedBackdropAt(
   effects: EffectList,
   time: number,
 ): Steps<RenderTarget | null> {
-  const held = stutterTime(effects, time, job.state)
+  const held = stutterTime(effects, time, job)
   const blurIndex = effects.findLastIndex(({ effectId }) => effectId === 'temporal-blur')
   const ghostIndex = effects.findIndex(({ effectId }) => effectId === 'ghosts')
   const before = (index: number) => (t: number) => effectedBackdropAt(engine, frameJob, job, effects.slice(0, index), t)

@@ -1,3 +1,4 @@
+import { seenPieceOf } from '../../../document/evaluation/cut-pieces.ts'
 import { stepAt } from '../../../document/evaluation/modifiers/drift.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { EvaluatedEffect } from '../../../document/records/evaluated-types.ts'
@@ -26,27 +27,38 @@ export const MAX_BACKDROP_ECHOES = 24
 export const MAX_OPEN_BACKDROPS = 3
 
 /** The layer whose effects are asked about, and how it got into the composition that is drawn. */
-interface TimedState {
-  readonly layer: Layer
-  readonly spliced?: Pick<SplicedGroup, 'remapToFrame'>
+interface TimedJob {
+  readonly state: { readonly layer: Layer; readonly spliced?: Pick<SplicedGroup, 'comp' | 'remapToFrame'> }
+  readonly comp: Composition
+}
+
+/** What was seen of a layer at a time of the composition that is drawn. */
+export function pieceSeenAt({ state: { layer, spliced }, comp }: TimedJob, time: number): Layer {
+  return seenPieceOf(spliced?.comp ?? comp, layer, spliced ? spliced.remapToFrame(time) : time)
+}
+
+/** A layer that goes on from another piece has a past of its own, unless it shows the start of a composition. */
+function startOfPicture({ inPoint, props }: Layer, seen: Layer): number {
+  const past = props.type === 'precomp' ? Math.max(0, props.precomp.timeOffset) : Infinity
+  return Math.max(Math.min(inPoint, seen.inPoint), inPoint - past)
 }
 
 /**
  * The time that Frame Drop holds; without that effect, the time itself. A layer that begins amid a step holds its first
  * frame until the next one: before that it may have nothing to show.
  */
-export function stutterTime(effects: readonly EvaluatedEffect[], time: number, state?: TimedState): number {
+export function stutterTime(effects: readonly EvaluatedEffect[], time: number, job?: TimedJob): number {
   const stutter = effects.find(({ effectId }) => effectId === 'stutter')
   if (!stutter) return time
   const rate = Math.max(0.1, numberParam(stutter.params, 'frameRate', 24) || 24)
   const even = Math.floor(time * rate + 1e-6) / rate
-  if (!state) return even
-  const { layer, spliced } = state
+  if (!job) return even
+  const { layer, spliced } = job.state
   const shift = spliced ? time - spliced.remapToFrame(time) : 0
   const keyed = layer.effects.find(({ id }) => id === stutter.instanceId)?.params['frameRate']
   const isKeyed = keyed && keyed.keyframes.length > 0 && enabledModifiers(keyed).length === 0
   const held = isKeyed ? stepAt(keyed as AnimatedProperty<number>, time - shift) + shift : even
-  const start = layer.inPoint + shift
+  const start = startOfPicture(layer, pieceSeenAt(job, held)) + shift
   return hasReached(time, start) ? Math.max(held, start) : held
 }
 
@@ -54,10 +66,10 @@ export function stutterTime(effects: readonly EvaluatedEffect[], time: number, s
 export function ghostSampleTimes(
   effects: readonly EvaluatedEffect[],
   time: number,
-  state?: TimedState,
+  job?: TimedJob,
   cap = MAX_LAYER_ECHOES,
 ): EchoSample[] {
-  const held = stutterTime(effects, time, state)
+  const held = stutterTime(effects, time, job)
   const ghosts = effects.find(({ effectId }) => effectId === 'ghosts')
   if (!ghosts) return [{ time: held, intensity: 1 }]
   const { params } = ghosts
@@ -74,7 +86,7 @@ export function ghostSampleTimes(
   for (let k = 0; k <= count; k++) {
     const echo = (k * step) / substeps
     const intensity = first * decay ** echo
-    if (intensity > 1e-4) samples.push({ time: stutterTime(effects, held + echo * echoTime, state), intensity })
+    if (intensity > 1e-4) samples.push({ time: stutterTime(effects, held + echo * echoTime, job), intensity })
   }
   return samples
 }
@@ -84,22 +96,22 @@ export function timeEffectSampleTimes(
   effects: readonly EvaluatedEffect[],
   time: number,
   comp: Pick<Composition, 'fps' | 'duration'>,
-  state?: TimedState,
+  job?: TimedJob,
   cap?: number,
 ): number[] {
-  const ghostTimes = () => ghostSampleTimes(effects, time, state, cap).map((sample) => sample.time)
+  const ghostTimes = () => ghostSampleTimes(effects, time, job, cap).map((sample) => sample.time)
   const blurIndex = effects.findLastIndex(({ effectId }) => effectId === TEMPORAL_BLUR_EFFECT_ID)
   if (blurIndex < 0) return ghostTimes()
   const ghostIndex = effects.findIndex(({ effectId }) => effectId === 'ghosts')
   if (blurIndex < ghostIndex) {
     const inner = effects.slice(0, ghostIndex).filter(({ effectId }) => effectId !== 'stutter')
-    return ghostTimes().flatMap((t) => timeEffectSampleTimes(inner, t, comp, state, cap))
+    return ghostTimes().flatMap((t) => timeEffectSampleTimes(inner, t, comp, job, cap))
   }
-  const held = stutterTime(effects, time, state)
+  const held = stutterTime(effects, time, job)
   const times = [held]
   if (temporalBlurSettings(effects[blurIndex]!.params).exposure > 0) {
     const { left, right } = temporalBlurFrameWindow(held, comp.fps, comp.duration)
     times.push(left, right)
   }
-  return times.flatMap((t) => timeEffectSampleTimes(effects.slice(0, blurIndex), t, comp, state, cap))
+  return times.flatMap((t) => timeEffectSampleTimes(effects.slice(0, blurIndex), t, comp, job, cap))
 }

@@ -40,6 +40,14 @@ describe('the pictures of films that a frame needs', () => {
   it.each<[string, Layer[], string[]]>([
     ['a plain film', [layer('video', 'a')], ['a 2']],
     ['echoes, each once', [layer('video', 'a', '', { effects: [echoes(2)] })], ['a 1.92', 'a 1.96', 'a 2']],
+    [
+      'echoes from before a cut',
+      [
+        layer('video', 'a', '', { cutGroup: 'cut', outPoint: 1.98 }),
+        layer('video', 'b', '', { cutGroup: 'cut', inPoint: 1.98, effects: [echoes(2)] }),
+      ],
+      ['a 1.92', 'a 1.96', 'b 1.92', 'b 1.96', 'b 2'],
+    ],
     ['a held frame', [layer('video', 'a', '', { effects: [effect('stutter', { frameRate: 0.7 })] })], ['a 1.4286']],
     [
       'temporal blur, with both neighbours',

@@ -1,5 +1,6 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
 import { getEffectDefinition } from '../../../document/effects/effect-definitions.ts'
+import { picturePiecesOf, seenPieceOf } from '../../../document/evaluation/cut-pieces.ts'
 import { evaluateProperty } from '../../../document/evaluation/evaluate-property.ts'
 import { makeEvaluationContext } from '../../../document/evaluation/evaluation-context.ts'
 import { hasOpticalFlowAt, layerSourceTime } from '../../../document/evaluation/time-remap.ts'
@@ -91,21 +92,36 @@ function effectsAt({ owner, remap }: Group, layer: Layer, time: number): Evaluat
   return evaluateLayerEffects(layer, remap(time), owner)
 }
 
+function timedJob({ owner, drawn, remapToFrame }: Group, layer: Layer) {
+  return { state: { layer, spliced: { comp: owner, remapToFrame } }, comp: drawn }
+}
+
 function addBackdrops(group: Group, layer: Layer, moments: Moments) {
   if (!hasTimeEffect(layer)) return
   for (const { time, backdrops } of [...moments.values()]) {
     if (backdrops >= MAX_OPEN_BACKDROPS || !isLayerActiveAt(layer, group.remap(time))) continue
     const effects = effectsAt(group, layer, time)
-    const state = { layer, spliced: group }
-    for (const sample of timeEffectSampleTimes(effects, time, group.drawn, state, MAX_BACKDROP_ECHOES)) {
+    const job = timedJob(group, layer)
+    for (const sample of timeEffectSampleTimes(effects, time, group.drawn, job, MAX_BACKDROP_ECHOES)) {
       const key = timeKey(sample)
       if (!moments.has(key)) moments.set(key, { time: sample, backdrops: backdrops + 1 })
     }
   }
 }
 
-/** The times, in the composition that owns the layer, at which its content is looked up. */
+/** The times, in the composition that owns the layer, at which its content is looked up, also for echoes behind a cut. */
 function contentTimes(group: Group, layer: Layer, moments: Moments): number[] {
+  const times = ownContentTimes(group, layer, moments)
+  if (layer.cutGroup === undefined) return times
+  const { owner } = group
+  const others = picturePiecesOf(layer, owner.layers).filter((piece) => piece !== layer && hasTimeEffect(piece))
+  const echoed = others.flatMap((piece) =>
+    ownContentTimes(group, piece, moments).filter((time) => seenPieceOf(owner, piece, time) === layer),
+  )
+  return [...times, ...echoed]
+}
+
+function ownContentTimes(group: Group, layer: Layer, moments: Moments): number[] {
   const context = makeEvaluationContext(group.owner)
   const times: number[] = []
   const isResampled = hasTimeEffect(layer) && !layer.adjustment
@@ -117,9 +133,9 @@ function contentTimes(group: Group, layer: Layer, moments: Moments): number[] {
     if (!isResampled || serves) times.push(own)
     if (isResampled) {
       const effects = effectsAt(group, layer, time)
-      const state = { layer, spliced: group }
-      times.push(group.remapToFrame(stutterTime(effects, time, state)))
-      times.push(...timeEffectSampleTimes(effects, time, group.drawn, state).map(group.remapToFrame))
+      const job = timedJob(group, layer)
+      times.push(group.remapToFrame(stutterTime(effects, time, job)))
+      times.push(...timeEffectSampleTimes(effects, time, group.drawn, job).map(group.remapToFrame))
     }
   }
   return times

@@ -340,6 +340,24 @@ describe('time effects', () => {
     }
   })
 
+  it('go on across a cut, with echoes of the earlier piece where it was', () => {
+    const still = (x: number) => staticProperty<Vector>({ x, y: 2 })
+    const pieces = (id: string, params: Record<string, number>, later?: AnimatedProperty) => [
+      { ...moving({ cutGroup: 'cut', inPoint: 0.28, effects: [effect(id, params)] }, later), id: 'later' },
+      moving({ cutGroup: 'cut', outPoint: 0.28, effects: [effect(id, params)] }),
+    ]
+    const echoed = { echoTime: -200, numEchoes: 1 }
+    const [before, after] = [draw([moving()], {}, 0.08), draw([moving({}, still(13))])]
+    expect(draw(pieces('ghosts', echoed, still(13)), {}, 0.28)).toEqual(before.map((alpha, x) => alpha || after[x]))
+    // Also from before the whole layer began.
+    const [first, later] = [draw([moving()], {}, 0), draw([moving({}, still(13))])]
+    expect(draw(pieces('ghosts', { ...echoed, echoTime: -400 }, still(13)), {}, 0.28)).toEqual(
+      first.map((alpha, x) => alpha || later[x]),
+    )
+    const held = { frameRate: 5 }
+    expect(draw(pieces('stutter', held), {}, 0.32)).toEqual(draw([moving()], {}, 0.2))
+  })
+
   it('hold or echo below an adjustment layer also what was there before a cut', () => {
     const part = (x: number, changes: Partial<Layer>) =>
       box(size, { at: { x, y: 0 }, size: { x: 2, y: 4 }, color: white, ...changes })

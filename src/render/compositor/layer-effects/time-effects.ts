@@ -4,6 +4,7 @@ import type { MotionBlurSettings } from '../../../document/records/document-type
 import type { EvaluatedEffect } from '../../../document/records/evaluated-types.ts'
 import type { CameraView } from '../../../document/records/geometry-types.ts'
 import { numberParam } from '../../../document/records/number-param.ts'
+import { hasReached } from '../../../document/records/time-reached.ts'
 import type { LayerJob } from '../../content/raster/layer-job.ts'
 import { TEMPORAL_BLUR_EFFECT_ID } from '../../effects/catalogue/temporal-blur-settings.ts'
 import type { RenderTarget } from '../../gpu/gpu-types.ts'
@@ -13,7 +14,7 @@ import { type EngineContext, withTargets } from '../engine/engine-context.ts'
 import type { TimeEffects } from '../engine/engine-parts.ts'
 import { routeOf, momentRules } from '../engine/layer-routes.ts'
 import { isDegenerate } from '../engine/layer-space.ts'
-import { ghostSampleTimes, stutterTime } from '../engine/sample-times.ts'
+import { ghostSampleTimes, pieceSeenAt, stutterTime } from '../engine/sample-times.ts'
 import { reEval } from '../engine/spliced-layers.ts'
 import { blurSweepMatters } from './motion-blur.ts'
 import { meanOfSamples } from './sample-mean.ts'
@@ -60,7 +61,7 @@ class TimedLayer {
     const blurIndex = effects.findLastIndex(isTemporalBlur)
     if (blurIndex > ghostIndex) return this.#blurredInTime(blurIndex)
     if (ghostIndex >= 0) return this.#echoed(ghostIndex)
-    return this.#whileShutterIsOpen(stutterTime(effects, time, state), drawnEffects(effects))
+    return this.#whileShutterIsOpen(stutterTime(effects, time, this.#job), drawnEffects(effects))
   }
 
   /** Temporal blur over all that comes before it, echoes among that. */
@@ -69,7 +70,7 @@ class TimedLayer {
     const job = this.#job
     const { effects } = job.state
     const [blur, camera] = [this.#blur, this.#camera]
-    const time = stutterTime(effects, job.time, job.state)
+    const time = stutterTime(effects, job.time, job)
     const state = { ...job.state, effects: effects.slice(0, blurIndex) }
     return withTargets(engine, function* (own) {
       const blurred = yield* drawTemporalBlur(engine, {
@@ -95,16 +96,33 @@ class TimedLayer {
       ? [drawnEffects(effects), []]
       : [drawnEffects(effects.slice(0, ghostIndex)), drawnEffects(effects.slice(ghostIndex + 1))]
     const operator = numberParam(effects[ghostIndex]!.params, 'operator', 0)
-    const echoAt = (time: number) => this.#whileShutterIsOpen(time, before)
+    const held = stutterTime(effects, job.time, job)
+    const echoAt = (time: number) =>
+      hasReached(time, held) ? this.#whileShutterIsOpen(time, before) : this.#echoAt(time, before, after)
     return withTargets(engine, function* (own) {
       const echoes = new EchoSum(engine, own, operator)
-      for (const { time, intensity } of ghostSampleTimes(effects, job.time, job.state)) {
+      for (const { time, intensity } of ghostSampleTimes(effects, job.time, job)) {
         yield
         // An echo that shows nothing counts all the same.
         echoes.add(own.take(yield* echoAt(time)) ?? own.next(), intensity)
       }
-      return yield* runEffectsAt(engine, own, echoes.finish(), job, after, stutterTime(effects, job.time, job.state))
+      return yield* runEffectsAt(engine, own, echoes.finish(), job, after, held)
     })
+  }
+
+  /** Before a cut it may have been another piece, with other effects. Those that run on the sum are left out there, too. */
+  #echoAt(time: number, effects: EffectList, later: EffectList): Steps<RenderTarget | null> {
+    const job = this.#job
+    const piece = pieceSeenAt(job, time)
+    if (piece === job.state.layer) return this.#whileShutterIsOpen(time, effects)
+    const state = reEval({ ...job.state, layer: piece }, job.comp, time)
+    const own = [...drawnEffects(state.effects)]
+    for (const { effectId } of later.toReversed()) {
+      const index = own.findLastIndex((effect) => effect.effectId === effectId)
+      if (index >= 0) own.splice(index, 1)
+    }
+    const earlier = new TimedLayer(this.#engine, { ...job, state, time }, this.#blur, this.#camera)
+    return earlier.#whileShutterIsOpen(time, own)
   }
 
   /** The layer at one time, with the motion blur that it has then. */

@@ -14,10 +14,12 @@ import {
   setPaintColorOnSelection,
   setPaintOnSelection,
 } from '../../state/multi-edit/paint-edits.ts'
-import { setTextStyleOnSelection } from '../../state/multi-edit/text-edits.ts'
+import { editTextOnSelection, setTextStyleOnSelection } from '../../state/multi-edit/text-edits.ts'
 import { PAINT_SLOT_PATHS } from '../../state/properties/matching-properties.ts'
 import { getPropertyAtPath } from '../../state/properties/property-access.ts'
+import { isOnlyFaded } from '../../state/properties/value-edits.ts'
 import { runInUndoBatch } from '../../state/undo-history.ts'
+import { plainRecord } from '../../state/working-copy.ts'
 import { panelTime } from '../rows/panel-time.ts'
 
 export type TextSlot = 'textFill' | 'textStroke'
@@ -96,8 +98,9 @@ export function setLayerPaintColor({ layerId, prop, color, time, forceSolid = fa
     if (forceSolid) makeSolid(layer, prop, text)
     if (text && isTextSlot(prop)) colorText(layer, text, prop, color, time)
     else {
+      const shown = paintColorOf(layer, prop, time)
       setPaintColorOnSelection(layerId, prop, color, time)
-      if (prop !== 'stroke') setTextStyleOnSelection(layerId, NO_OWN_FILL)
+      if (prop !== 'stroke') colorWords(layerId, shown, color)
     }
   })
 }
@@ -116,6 +119,15 @@ function makeSolid(layer: Layer, slot: PaintSlot, text: TextProps | null) {
   setTextStyleOnSelection(layer.id, { [key]: null })
 }
 
+/** Words with a colour of their own get that of their text, or keep it where the text only fades. */
+function colorWords(layerId: string, from: Color | null, to: Color, range?: TextSelection) {
+  if (!from || !isOnlyFaded(from, to)) return setTextStyleOnSelection(layerId, NO_OWN_FILL, range)
+  editTextOnSelection(layerId, (text) => {
+    const runs = plainRecord(text.styleRuns)
+    if (runs) text.styleRuns = runs.map((run) => (run.fill ? { ...run, fill: { ...run.fill, a: to.a } } : run))
+  })
+}
+
 function colorText(layer: Layer, text: TextProps, slot: TextSlot, color: Color, time: number) {
   const selected = selectedTextRange(layer.id)
   const range = textRange(layer, text, time)
@@ -123,7 +135,8 @@ function colorText(layer: Layer, text: TextProps, slot: TextSlot, color: Color, 
   if (selected) setTextRangeStyle(layer.id, slot === 'textFill' ? { fill: color } : { strokeColor: color }, selected)
   else if (slot === 'textStroke') setTextStyleOnSelection(layer.id, { strokeColor: color }, range)
   else {
+    const shown = paintColorOf(layer, slot, time)
     setPaintColorOnSelection(layer.id, slot, color, time)
-    setTextStyleOnSelection(layer.id, NO_OWN_FILL, range)
+    colorWords(layer.id, shown, color, range)
   }
 }

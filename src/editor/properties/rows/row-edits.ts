@@ -1,7 +1,6 @@
 import { getEffectDefinition } from '../../../document/effects/effect-definitions.ts'
 import { parseEffectParamPath } from '../../../document/effects/parameter-rules.ts'
 import { EFFECTS_WITH_COMP_POINTS } from '../../../document/layers/point-spaces.ts'
-import { layerPropertyAt } from '../../../document/records/layer-properties.ts'
 import type { EffectInstance } from '../../../document/records/layer-types.ts'
 import type { PropertyValue } from '../../../document/records/value-types.ts'
 import type { ScrubChangeSource } from '../../kit/scrub-field/number-field.tsx'
@@ -15,11 +14,7 @@ import { getPropertyAtPath } from '../../state/properties/property-access.ts'
 import { panelTime } from './panel-time.ts'
 import type { PropertyRowProps } from './row-types.ts'
 
-/** Clips that were levelled by hand keep their balance while all are made quieter. */
-const isDraggedFromOwnValue = (path: string) =>
-  path.startsWith('transform.') || layerPropertyAt(path)?.group === 'sound'
-
-/** The road of every edit made in a row, on all selected layers. */
+/** The road of every edit made in a row, on all selected layers. A dragged change moves each from its own value. */
 export function commitRowValue(
   row: PropertyRowProps,
   value: PropertyValue,
@@ -34,8 +29,7 @@ export function commitRowValue(
   }
   const stored = row.integer && typeof value === 'number' ? Math.round(value) + 0 : value
   const isLive = mode !== 'typed'
-  const isRelative = isLive && isDraggedFromOwnValue(row.path)
-  setPropertyOnSelection(row.layerId, row.path, stored, time, isRelative, axis, isLive)
+  setPropertyOnSelection(row.layerId, row.path, stored, time, isLive, axis, isLive)
 }
 
 /** What the property can be reset to; null when there is nothing. */

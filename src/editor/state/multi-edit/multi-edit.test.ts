@@ -217,6 +217,15 @@ describe('paints and texts', () => {
     expect([runsOf('title'), layerNamed('box').props]).toMatchObject([[], { shape: { strokeWidth: { value: 0 } } }])
   })
 
+  it('leave all their colours where only the opacity of one is changed', () => {
+    setPaintColorOnSelection('box', 'fill', red, 0)
+    actions.setPropertyValue('solid', 'props.solid.color', { r: 0, g: 0, b: 1, a: 1 })
+    setPaintColorOnSelection('box', 'fill', { ...red, a: 0.5 }, 0)
+    expect(layerNamed('box').props).toMatchObject({ shape: { fill: { value: { ...red, a: 0.5 } } } })
+    expect(layerNamed('solid').props).toMatchObject({ solid: { color: { value: { r: 0, g: 0, b: 1, a: 0.5 } } } })
+    expect(layerNamed('title').props).toMatchObject({ text: { fill: { value: { ...red, a: 0.5 } } } })
+  })
+
   it('let one gradient run through all layers', () => {
     const stops = [
       { pos: 0.2, color: red },

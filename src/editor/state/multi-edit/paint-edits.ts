@@ -1,4 +1,6 @@
+import { interpolateKeyframes } from '../../../document/evaluation/keyframe-interpolation.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
+import type { AnimatedProperty } from '../../../document/records/property-types.ts'
 import { isGradientPaint } from '../../../document/records/value-predicates.ts'
 import type { Color, Gradient, Paint, Vec2 } from '../../../document/records/value-types.ts'
 import { paintActions, paintOfSlot } from '../actions/paint.ts'
@@ -7,7 +9,8 @@ import { textStyleActions } from '../actions/text-styles.ts'
 import { findActiveLayer } from '../document-lookups.ts'
 import type { PaintSlot } from '../editor-store-types.ts'
 import { equivalentPaintSlot, PAINT_SLOT_PATHS } from '../properties/matching-properties.ts'
-import { withEditedStops } from '../properties/value-edits.ts'
+import { getPropertyAtPath } from '../properties/property-access.ts'
+import { withEditedColor, withEditedStops } from '../properties/value-edits.ts'
 import { getState } from '../store-state.ts'
 import { editTargets } from './multi-edit-targets.ts'
 import { paintedBox } from './painted-box.ts'
@@ -40,12 +43,20 @@ export function endGradientsOnSelection(layerId: string, slot: PaintSlot): void 
   })
 }
 
+function plainColor(layer: Layer, slot: Exclude<PaintSlot, 'textStroke'>, time: number): Color {
+  return interpolateKeyframes(getPropertyAtPath(layer, PAINT_SLOT_PATHS[slot]) as AnimatedProperty<Color>, time)
+}
+
 export function setPaintColorOnSelection(layerId: string, slot: PaintSlot, color: Color, time: number): void {
   editTargets(layerId, (target, edited) => {
     const ownSlot = equivalentPaintSlot(slot, target)
     if (!ownSlot) return null
     if (ownSlot !== 'textStroke') {
-      return () => propertyValueActions.setPropertyValue(target.id, PAINT_SLOT_PATHS[ownSlot], color, time)
+      const isOther = target !== edited && slot !== 'textStroke'
+      const own = isOther
+        ? withEditedColor(plainColor(target, ownSlot, time), plainColor(edited, slot, time), color)
+        : color
+      return () => propertyValueActions.setPropertyValue(target.id, PAINT_SLOT_PATHS[ownSlot], own, time)
     }
     // The stroke of the edited text is styled by its characters.
     return target === edited ? null : () => textStyleActions.setTextRangeStyle(target.id, { strokeColor: color })

@@ -17,7 +17,7 @@ import { defaultPropertyValue } from '../properties/default-values.ts'
 import { growLinkedAxes } from '../properties/linked-axes.ts'
 import { mapPropertyPath } from '../properties/matching-properties.ts'
 import { getPropertyAtPath } from '../properties/property-access.ts'
-import { followDrag, withEditedAxis, withEditedStops } from '../properties/value-edits.ts'
+import { followDrag, withEditedAxis, withEditedColor, withEditedStops } from '../properties/value-edits.ts'
 import { matchDimension } from '../properties/vector-dimensions.ts'
 import { SCALE_PATH } from '../scale-links.ts'
 import { getState } from '../store-state.ts'
@@ -41,14 +41,17 @@ function keyedValue(layer: Layer, path: string, time: number): PropertyValue | u
   return property ? interpolateKeyframesForPath(property, time, path) : undefined
 }
 
-/** What a scale becomes while that of another selected layer is dragged to `value`, all axes together. */
-function followLinkedScale(target: Layer, edited: Layer, value: PropertyValue, time: number): PropertyValue | null {
-  // From where the drag began: a scale that has passed zero on the way has lost its proportions.
-  const before = projectBeforeBatch()
-  const [own, from] = [target, edited].map((layer) =>
-    keyedValue((before && findActiveLayer(before, layer.id)) ?? layer, SCALE_PATH, time),
-  )
-  return isVector(own) && isVector(from) && isVector(value) ? growLinkedAxes(own, from, value) : null
+/** What a value becomes while that of another selected layer is dragged from `from` to `to`. */
+function followEdited(path: string, own: PropertyValue, from: PropertyValue, to: PropertyValue, axis?: AxisName) {
+  const isLinked = path === SCALE_PATH && !axis && isVector(own) && isVector(from) && isVector(to)
+  return (isLinked ? growLinkedAxes(own, from, to) : null) ?? followDrag(own, from, to, axis)
+}
+
+/** What a value becomes when that of another selected layer is set to `to`: only what was edited of it changes. */
+function withEdit(own: PropertyValue, from: PropertyValue, to: PropertyValue, axis?: AxisName): PropertyValue {
+  if (Array.isArray(own) && Array.isArray(from) && Array.isArray(to)) return withEditedStops(own, from, to)
+  if (isColor(own) && isColor(from) && isColor(to)) return withEditedColor(own, from, to)
+  return withEditedAxis(own, to, axis)
 }
 
 /**
@@ -67,23 +70,23 @@ export function setPropertyOnSelection(
   const options = { interactive, ...(axis && { axis }) }
   if (multiEditTargets(layerId).length === 1) return setPropertyValue(layerId, path, value, time, options)
   const writes: PropertyWrite[] = []
+  // From where the drag began: what has met the end of its range on the way has lost its distance to the others.
+  const start = isRelative ? projectBeforeBatch() : null
+  const atStart = (layer: Layer) => (start && findActiveLayer(start, layer.id)) ?? layer
   runInUndoBatch(() => {
     editTargets(layerId, (target, edited) => {
-      const before = keyedValue(edited, path, time)
+      const before = keyedValue(atStart(edited), path, time)
       if (before === undefined) return null
       if (target === edited) return () => writes.push({ id: layerId, path, value })
       const textStroke = target.props.type === 'text' ? setTextStroke(target.id, path, value) : null
       if (textStroke) return textStroke
       const mapped = mapPropertyPath(edited, path, target)
-      const own = mapped === null ? undefined : keyedValue(target, mapped, time)
+      const own = mapped === null ? undefined : keyedValue(atStart(target), mapped, time)
       if (mapped === null || own === undefined) return null
       // A flat layer has no depth to change, and one in space keeps its own while flat layers are edited.
       if (axis === 'z' && isVector(own) && !isVec3(own)) return null
       const [from, to] = [matchDimension(before, own), matchDimension(value, own)]
-      const linked = isRelative && !axis && path === SCALE_PATH ? followLinkedScale(target, edited, value, time) : null
-      const areGradients = Array.isArray(own) && Array.isArray(before) && Array.isArray(value)
-      const typed = areGradients ? withEditedStops(own, before, value) : withEditedAxis(own, to, axis)
-      const next = linked ?? (isRelative ? (followDrag(own, from, to, axis) ?? to) : typed)
+      const next = (isRelative ? followEdited(path, own, from, to, axis) : null) ?? withEdit(own, from, to, axis)
       const limited = isRelative ? clampValueToRange(next, propertyRange(target, mapped, time)) : next
       return () => writes.push({ id: target.id, path: mapped, value: limited })
     })

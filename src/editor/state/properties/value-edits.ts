@@ -2,7 +2,7 @@ import { isSameValue } from '../../../base/same-value.ts'
 import { addVectors, isVector, subtractVectors } from '../../../document/geometry/vectors.ts'
 import type { AxisName } from '../../../document/records/property-types.ts'
 import { isVec3 } from '../../../document/records/value-predicates.ts'
-import type { Gradient, PropertyValue, Vector } from '../../../document/records/value-types.ts'
+import type { Color, Gradient, PropertyValue, Vector } from '../../../document/records/value-types.ts'
 import { copyRecord, plainRecord } from '../working-copy.ts'
 
 /** Stores a copy. An equal value leaves the record as it is, so that nothing counts as changed. */
@@ -46,6 +46,15 @@ export function followDrag(
 export function withEditedAxis(value: PropertyValue, to: PropertyValue, axis?: AxisName): PropertyValue {
   const [vector, edited] = (axis && asVectors([value, to], axis)) || []
   return axis && vector && edited ? replaceAxis(vector, axis, edited) : to
+}
+
+export function isOnlyFaded(from: Color, to: Color): boolean {
+  return from.a !== to.a && isSameValue({ ...from, a: to.a }, to)
+}
+
+/** What only gets another opacity keeps its own colour. */
+export function withEditedColor(own: Color, from: Color, to: Color): Color {
+  return isOnlyFaded(from, to) ? { ...own, a: to.a } : to
 }
 
 /** The places of the stops in their list, which has them in the order of their making, from left to right. */

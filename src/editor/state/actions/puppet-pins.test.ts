@@ -45,7 +45,7 @@ it('adds pins with numbers of their own, and the effect with the first one', () 
   expect(layerNamed('bare').effects).toEqual([])
 })
 
-it('moves pins at the time, with all selected keyframes of a pin', () => {
+it('moves pins at the time, with all selected keyframes of a pin, which keep its motion', () => {
   const move = (x: number, time: number) =>
     actions.setPuppetPinPositions('pinned', 'fx', [{ id: 'pin_1', pos: { x, y: 0 } }], time)
   const positions = () => effectOf('pinned').params['pin_1']!.keyframes.map(({ value }) => (value as { x: number }).x)
@@ -54,7 +54,7 @@ it('moves pins at the time, with all selected keyframes of a pin', () => {
   const selection = ['k0', 'k2'].map((kfId) => ({ layerId: 'pinned', path: 'effects.fx.pin_1', kfId }))
   editorStore.setState({ selectedKeyframes: selection })
   move(30, 2)
-  expect(positions()).toEqual([30, 9, 30])
+  expect(positions()).toEqual([10, 9, 30])
   const { project } = editorStore.getState()
   move(30, 2)
   move(Number.NaN, 2)

@@ -93,7 +93,8 @@ function setPuppetPinPositions(layerId: string, effectId: string, moves: readonl
     for (const { id, pos } of moves) {
       const pin = PIN_ID.test(id) && Object.hasOwn(effect.params, id) ? effect.params[id] : undefined
       if (!pin || !hasFiniteNumbers(pos)) continue
-      if (pin.keyframes.length > 0) writeKeyedValue(draft, layer, `effects.${effectId}.${id}`, pos, time)
+      const path = `effects.${effectId}.${id}`
+      if (pin.keyframes.length > 0) writeKeyedValue(draft, layer, path, pos, time, { interactive: true })
       else writeValue(pin, pos)
     }
   })

@@ -4,6 +4,7 @@ import { isVec2 } from '../../../document/records/value-predicates.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
+import { writeProperties } from '../../state/write-properties.ts'
 import type { BoxDrag } from '../drawing/box-drag.ts'
 import { DRAG_THRESHOLD } from '../drawing/point-drags.ts'
 import { editableEffects, type LayerEffect } from '../drawing/selected-effects.ts'
@@ -44,7 +45,7 @@ export function createAreaDrag({ effect: { id: effectId }, size: start }: ColorA
   return {
     threshold: DRAG_THRESHOLD,
     update({ point, shiftKey }) {
-      const { project, currentTime, setPropertyValues } = editorStore.getState()
+      const { project, currentTime } = editorStore.getState()
       const comp = getActiveComp(project)
       const area = comp && colorAreas(comp, project, [effectId], currentTime)[0]
       const place = area?.mapper.toLocal(point)
@@ -62,7 +63,7 @@ export function createAreaDrag({ effect: { id: effectId }, size: start }: ColorA
         value: Math.round(value * 10) / 10,
       })
       const writes = [...(gx === 0 ? [] : [write('width', width)]), ...(gy === 0 ? [] : [write('height', height)])]
-      setPropertyValues(writes, currentTime)
+      writeProperties(writes, currentTime)
       return {}
     },
   }

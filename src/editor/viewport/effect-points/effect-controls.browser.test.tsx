@@ -101,6 +101,21 @@ describe('points of effects', () => {
     expect(valueOf('center')).toEqual({ x: 50, y: 0 })
   })
 
+  it('keep their motion when all their keyframes are selected', async () => {
+    const bulge = effect('bulge')
+    const keyframes = [0, 90].map((x, time) => ({ id: `k${x}`, time, value: { x, y: 0 }, easing: 'linear' as const }))
+    bulge.params['center'] = { value: { x: 0, y: 0 }, keyframes }
+    open(solid('a', [bulge]))
+    actions.selectKeyframes(keyframes.map(({ id }) => ({ layerId: 'a', path: 'effects.bulge.center', kfId: id })))
+    editorStore.setState({ selectedEffectIds: ['bulge'] })
+    showOverlay(EffectPointControls)
+    await compMouse.drag(at(0, 0), at(0, 50))
+    expect(layerNamed('a').effects[0]!.params['center']!.keyframes.map(({ value }) => value)).toEqual([
+      near(0, 50),
+      near(90, 50),
+    ])
+  })
+
   it('count from the corners of the layer for a corner pin', async () => {
     open(solid('a', [effect('corner-pin')]))
     showOverlay(EffectPointControls)

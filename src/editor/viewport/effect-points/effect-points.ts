@@ -16,6 +16,7 @@ import type { PropertyValue, Vec2 } from '../../../document/records/value-types.
 import { lockPointToAxis } from '../../services/viewport-input-state.ts'
 import { findLayer, getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
+import { writeProperties } from '../../state/write-properties.ts'
 import type { BoxDrag } from '../drawing/box-drag.ts'
 import { DRAG_THRESHOLD } from '../drawing/point-drags.ts'
 import { editableEffects, type LayerEffect } from '../drawing/selected-effects.ts'
@@ -80,7 +81,7 @@ export function createEffectPointDrag({ layer: { id: layerId }, path }: EffectPo
   return {
     threshold: DRAG_THRESHOLD,
     update({ point, shiftKey }) {
-      const { project, currentTime, setPropertyValue } = editorStore.getState()
+      const { project, currentTime } = editorStore.getState()
       const comp = getActiveComp(project)
       const layer = findLayer(comp, layerId)
       const space = layer && spaceOnLayer(layer, path)
@@ -89,7 +90,8 @@ export function createEffectPointDrag({ layer: { id: layerId }, path }: EffectPo
         shiftKey ? lockPointToAxis(start, point) : point,
       )
       if (!place) return {}
-      setPropertyValue(layerId, path, layerPointToSpace(space, place, comp, project, currentTime), currentTime)
+      const value = layerPointToSpace(space, place, comp, project, currentTime)
+      writeProperties([{ id: layerId, path, value }], currentTime)
       return {}
     },
   }

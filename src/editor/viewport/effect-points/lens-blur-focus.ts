@@ -7,6 +7,7 @@ import type { Vec2 } from '../../../document/records/value-types.ts'
 import { lockPointToAxis } from '../../services/viewport-input-state.ts'
 import { getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
+import { writeProperties } from '../../state/write-properties.ts'
 import type { BoxDrag } from '../drawing/box-drag.ts'
 import { DRAG_THRESHOLD } from '../drawing/point-drags.ts'
 import { isLayerEditable, type LayerEffect, selectedEffectsOf } from '../drawing/selected-effects.ts'
@@ -106,7 +107,7 @@ export function createFocusDrag(focus: LensBlurFocus, part: FocusPart, start: Ve
   return {
     threshold: DRAG_THRESHOLD,
     update({ point, shiftKey }) {
-      const { project, currentTime, setPropertyValues } = editorStore.getState()
+      const { project, currentTime } = editorStore.getState()
       const comp = getActiveComp(project)
       const now = comp && lensBlurFocus(comp, [effect.id], currentTime)
       const place = now?.mapper.toLocal(shiftKey && MOVED_PARTS.has(part) ? lockPointToAxis(start, point) : point)
@@ -116,7 +117,7 @@ export function createFocusDrag(focus: LensBlurFocus, part: FocusPart, start: Ve
         path: `effects.${effect.id}.${id}`,
         value,
       }))
-      setPropertyValues(writes, currentTime)
+      writeProperties(writes, currentTime)
       return {}
     },
   }

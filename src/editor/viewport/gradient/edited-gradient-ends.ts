@@ -84,8 +84,8 @@ function effectGradient(layer: Layer, effect: EffectInstance, box: PaintedBox): 
     write(ends) {
       const fractions = fractionsOf(box, ends)
       if (!fractions) return
-      setPropertyOnSelection(layer.id, `effects.${effect.id}.start`, fractions.start, time)
-      setPropertyOnSelection(layer.id, `effects.${effect.id}.end`, fractions.end, time)
+      setPropertyOnSelection(layer.id, `effects.${effect.id}.start`, fractions.start, time, false, undefined, true)
+      setPropertyOnSelection(layer.id, `effects.${effect.id}.end`, fractions.end, time, false, undefined, true)
     },
   }
 }

@@ -7,6 +7,7 @@ import {
 } from '../../../document/paths/mesh-warp-grid.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { editorStore } from '../../state/editor-store.ts'
+import { writeProperties } from '../../state/write-properties.ts'
 import {
   createPointDrag,
   createPointMarquee,
@@ -70,10 +71,10 @@ function moveParams(
   const way = target && wayOnLayer(target.mapper, start, pointer)
   if (!target || !way) return
   const { layer, effectId } = target
-  const { currentTime, ensureMeshWarpParams, setPropertyValues } = editorStore.getState()
+  const { currentTime, ensureMeshWarpParams } = editorStore.getState()
   ensureMeshWarpParams(layer.id, effectId, params)
   const writes = valuesFor(way).map(({ id, value }) => ({ id: layer.id, path: `effects.${effectId}.${id}`, value }))
-  setPropertyValues(writes, currentTime)
+  writeProperties(writes, currentTime)
 }
 
 /** Only the handles of selected points show. */

@@ -21,7 +21,7 @@ import { drawOrder3D, type PlacedLayer, runsInSpace } from './draw-order-3d.ts'
 import { layerPlaneProjection } from './layer-bounds.ts'
 import { evaluateLayerEffects } from './layer-effects.ts'
 import { compCameraView, layerWorldMatrix } from './layer-matrices.ts'
-import { arrayCopyMatrices, linkedOutline } from './layer-outlines.ts'
+import { ARRAY_EFFECT_IDS, arrayCopyMatrices, linkedOutline } from './layer-outlines.ts'
 import { layerMatrix2D } from './layer-placement.ts'
 import type { CenteredRect } from './layer-planes.ts'
 import { isMaskedAway } from './mask-regions.ts'
@@ -157,16 +157,31 @@ function isOnCopies(comp: Composition, project: MediaSources, layer: Layer, plac
   const copies = arrayCopyMatrices(comp, layer, t, layerMatrix2D(comp, layer, t))
   if (copies.length === 0) return null
   const box = layerContentBox(layer, comp, project, t)
-  return isOnCopy(place, copies, (source) => isInBox(source, box) && !isMaskedAway(comp, layer, t, source))
+  // All masks work together where the first one stands: they cut what the arrays before it have made.
+  const shown = layer.effects.filter(({ enabled }) => enabled)
+  const beforeMasks = shown.slice(
+    0,
+    shown.findIndex(({ effectId }) => effectId === 'mask'),
+  )
+  const maskedAfter = beforeMasks.filter(({ effectId }) => ARRAY_EFFECT_IDS.includes(effectId)).length
+  return isOnCopy(place, copies, (at, arrays) => {
+    if (arrays === 0 && !isInBox(at, box)) return false
+    return arrays !== maskedAfter || !isMaskedAway(comp, layer, t, at)
+  })
 }
 
-/** The last array has copied what the others had made. */
-function isOnCopy(place: Vec2, copies: readonly Affine2D[][], isOnSource: (place: Vec2) => boolean): boolean {
+/** The last array has copied what the others had made. `isLeft` answers for what so many arrays have made. */
+function isOnCopy(
+  place: Vec2,
+  copies: readonly Affine2D[][],
+  isLeft: (place: Vec2, arrays: number) => boolean,
+): boolean {
+  if (!isLeft(place, copies.length)) return false
   const last = copies.at(-1)
-  if (!last) return isOnSource(place)
+  if (!last) return true
   return last.some((copy) => {
     const toSource = invertAffine2D(copy)
-    return toSource !== null && isOnCopy(applyAffine2D(toSource, place), copies.slice(0, -1), isOnSource)
+    return toSource !== null && isOnCopy(applyAffine2D(toSource, place), copies.slice(0, -1), isLeft)
   })
 }
 

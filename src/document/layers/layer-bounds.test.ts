@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest'
 import { boxCornersOverlap, quadsOverlap } from '../geometry/box-overlap.ts'
+import { cornerVertex } from '../paths/path-model.ts'
 import type { EffectInstance, Layer, LayerType, ShapeProps, Transform } from '../records/layer-types.ts'
 import type { PropertyValue } from '../records/value-types.ts'
 import { layerContentBox } from './content-box.ts'
@@ -162,6 +163,10 @@ describe('picking a layer', () => {
     const down = array('linear-array', { copies: 2, offset: { x: 0, y: 100 } })
     const tile = moved(shape('tile', 'rectangle', {}, { effects: [across, down] }), { position: at(60, 50) })
     expect([hit([tile], 180, 150), hit([tile], 120, 100)]).toEqual(['tile', null])
+    // A mask that comes after the arrays cuts the copies: it leaves the lower ones.
+    const below = [cornerVertex(-60, 60), cornerVertex(200, 60), cornerVertex(200, 140), cornerVertex(-60, 140)]
+    const cut = { ...tile, effects: [across, down, array('mask', { path: { closed: true, vertices: below } })] }
+    expect([hit([cut], 180, 150), hit([cut], 180, 50)]).toEqual(['tile', null])
 
     const line = moved(shape('line', 'rectangle', { size: at(200, 100) }), { position: at(180, 100) })
     const ride = array('path-array', { copies: 1, pathLayer: 'line' })

@@ -52,7 +52,7 @@ export interface PlacedSound extends AudioSource {
 /** A sound that is heard at an instant. */
 export interface AudioVoice extends PlacedSound, AudioLevels {}
 
-type TimeMap = (time: number) => number
+export type TimeMap = (time: number) => number
 
 /** Slower sound isn't heard. */
 export const MIN_AUDIBLE_RATE = 0.0625

@@ -2,7 +2,14 @@ import { nextTask } from '../../base/cooperative-tasks.ts'
 import type { Composition, Project, WorkArea } from '../../document/records/document-types.ts'
 import { evaluateNotingSound } from '../../document/evaluation/evaluation-context.ts'
 import { soundLevelsSettled } from '../../sound/audio-analysis.ts'
-import { collectAudioSources, HAIR, type AudioLevels, type AudioSource } from './audio-voices.ts'
+import {
+  collectAudioSources,
+  HAIR,
+  speedDuring,
+  type AudioLevels,
+  type AudioSource,
+  type TimeMap,
+} from './audio-voices.ts'
 import { audioChainKey } from './effect-chain.ts'
 import { EDGE_SECONDS } from './param-writers.ts'
 import { SoundReader } from './sound-reader.ts'
@@ -26,6 +33,7 @@ interface FrameSound {
 
 /** Samples of a frame, with how much of a source is heard at the first and behind the last. */
 interface HeardSpan extends SampledSpan {
+  mediaTimeAt: TimeMap
   share: readonly [number, number]
 }
 
@@ -121,7 +129,7 @@ export class MixParts {
   }
 
   #evaluateSpan(source: AudioSource, span: HeardSpan, frame: SampledSpan): FrameSound[] {
-    const runs = speedRunsOf(source, span)
+    const runs = speedRunsOf(span.mediaTimeAt, span)
     if (runs.length === 0) return []
     const before = Math.round((span.time - frame.time) * SOUND_RATE)
     const levelsFrom = (time: number, at = time) => ({
@@ -210,7 +218,8 @@ const EDGE = EDGE_SECONDS * SOUND_RATE
  * together as loud as the whole.
  */
 function heardSpans(source: AudioSource, frame: SampledSpan): HeardSpan[] {
-  if (source.isAlwaysActive) return [{ ...frame, share: [1, 1] }]
+  const { mediaTimeAt } = source
+  if (source.isAlwaysActive) return [{ ...frame, mediaTimeAt, share: [1, 1] }]
   const { length } = frame
   const timeOf = (sample: number) => frame.time + sample / SOUND_RATE
   const active = Array.from({ length: length + EDGE + 1 }, (_, sample) => source.isActiveAt(timeOf(sample)))
@@ -227,10 +236,19 @@ function heardSpans(source: AudioSource, frame: SampledSpan): HeardSpan[] {
     if (first === 0 && last === 0) return []
     const end = Math.min(frame.end, timeOf(to))
     // What ends with its medium isn't cut: loops are seamless there.
-    const beyond = source.mediaTimeAt(end + EDGE_SECONDS)
+    const beyond = mediaTimeAt(end + EDGE_SECONDS)
     const isCut = beyond > 0 && beyond < source.duration
-    return { time: timeOf(from), length: to - from, end, share: active[from] && !isCut ? [1, 1] : [first, last] }
+    const span = { time: timeOf(from), length: to - from, end }
+    if (!active[from]) return { ...span, mediaTimeAt: leadingTo(mediaTimeAt, timeOf(change)), share: [first, last] }
+    return { ...span, mediaTimeAt, share: isCut ? [first, last] : [1, 1] }
   })
+}
+
+/** What comes before a layer in its medium, at the speed with which it begins: retimed, it may stand still until then. */
+function leadingTo(mediaTimeAt: TimeMap, start: number): TimeMap {
+  const place = mediaTimeAt(start)
+  const speed = speedDuring(mediaTimeAt, start, EDGE_SECONDS)
+  return (time) => place + speed * (time - start)
 }
 
 function fadedRun(run: SpeedRun, { length, share: [first, last] }: HeardSpan): SpeedRun {

@@ -313,6 +313,7 @@ describe('a layer between two frames', () => {
     const film = createFilm(sound(0.3), (comp) => [
       audioLayer(comp, { id: 'a', inPoint: 0.2, outPoint: 0.73 }, 0.2),
       audioLayer(comp, { id: 'b', inPoint: 0.73, outPoint: 0.9 }, 0.73),
+      retimed(audioLayer(comp, { id: 'slower', inPoint: 0.9, outPoint: 1.2 }), [0.9, 0.6], [1.2, 0.8]),
       // Ends with its file, as a loop does.
       audioLayer(comp, { id: 'c', inPoint: 1.5, outPoint: 2 }, 0.5),
     ])
@@ -320,7 +321,7 @@ describe('a layer between two frames', () => {
     const samples = await samplesOf(film)
     const changes = samples.subarray(1).map((sample, index) => Math.abs(sample - samples[index]!))
     expect(Math.max(...changes)).toBeLessThan(0.005)
-    expect(levelAt([samples], 0.729)).toEqual([expect.closeTo(0.3, 2)])
+    for (const cut of [0.73, 0.9]) expect(levelAt([samples], cut - 0.001)).toEqual([expect.closeTo(0.3, 2)])
     expect(samples.at(-1)).toBeCloseTo(0.3, 2)
   })
 

@@ -1,4 +1,4 @@
-import { HAIR, MAX_RATE, MIN_AUDIBLE_RATE, speedDuring, type AudioSource } from './audio-voices.ts'
+import { HAIR, MAX_RATE, MIN_AUDIBLE_RATE, speedDuring, type TimeMap } from './audio-voices.ts'
 import { SOUND_RATE } from './sound-tracks.ts'
 
 /** Samples that a voice plays at one speed. */
@@ -29,7 +29,7 @@ const MOMENT = 1e-5
 const WHOLE: SpeedRun['fade'] = [1, 1]
 
 /** What is heard of a source that is active during a span. */
-export function speedRunsOf({ mediaTimeAt }: AudioSource, { time, length, end }: SampledSpan): SpeedRun[] {
+export function speedRunsOf(mediaTimeAt: TimeMap, { time, length, end }: SampledSpan): SpeedRun[] {
   const speed = speedDuring(mediaTimeAt, time, end - time)
   const mediaTime = mediaTimeAt(time)
   const last = end - HAIR

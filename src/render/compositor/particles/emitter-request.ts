@@ -3,6 +3,7 @@ import { isLayerActiveAt } from '../../../document/geometry/draw-rules.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { EvaluatedEffect } from '../../../document/records/evaluated-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
+import { hasReached } from '../../../document/records/time-reached.ts'
 import { buildParticleColliders } from '../../content/particles/colliders.ts'
 import { emitterDependencySignature } from '../../content/particles/dependency-signature.ts'
 import { earlierEmitters } from '../../content/particles/earlier-emitters.ts'
@@ -41,12 +42,12 @@ export function emitterRequest({ state, comp: drawn, time }: LayerJob, effect: E
   const start = Math.min(0, Math.floor(framePosition(inPoint, fps)) / fps)
   const earlier = earlierEmitters(comp, layer, instanceId)
   const emitterAt = (t: number) => {
-    const piece = isLayerActiveAt(layer, t) ? undefined : earlier.find((other) => isLayerActiveAt(other.layer, t))
+    const piece = hasReached(t, layer.inPoint) ? undefined : earlier.find((other) => isLayerActiveAt(other.layer, t))
     return piece ?? { layer, instanceId }
   }
   const hasJumped = (t: number, before: number) => {
     const [emitter, former] = [emitterAt(t).layer, emitterAt(before).layer]
-    return emitter === former ? jumpsToPlace(comp, emitter, t, before) : areApart(comp, emitter, former, t)
+    return jumpsToPlace(comp, former, t, before) || (emitter !== former && areApart(comp, emitter, former, t))
   }
   return {
     key: `${comp.id}:${layer.id}:${instanceId}`,

@@ -130,6 +130,15 @@ describe('particles of a layer', () => {
     expect(row(image)).toEqual(run(5, 11).map((alpha, x) => alpha || run(21, 27)[x]))
   })
 
+  it('aren’t born on the way when their layer jumps just where it is cut', async () => {
+    const even = ramp({ x: 4, y: 8 }, { x: 28, y: 8 }, 1)
+    const position = { ...even, keyframes: even.keyframes.map((key) => ({ ...key, easing: 'hold' as const })) }
+    const piece = (inPoint: number, params: Record<string, PropertyValue>): Layer =>
+      transformed(dot({ inPoint, outPoint: inPoint + 1, cutGroup: 'cut', effects: [emitter(params)] }), { position })
+    const image = await drawLayers([{ ...piece(1, { preRoll: 1, rate: 200 }), id: 'later' }, piece(0, {})], 1)
+    expect(row(image).slice(8)).toEqual(run(25, 31).slice(8))
+  })
+
   it('show a layer upright and whole in their composition, also where that is collapsed', async () => {
     const opacity = ramp(100, 99, 10)
     const bar = transformed(box(size, { id: 'bar', visible: false, size: { x: 24, y: 4 }, color: red }), { opacity })

@@ -8,10 +8,10 @@ import { isLayer3D } from '../../../document/records/three-d-switch.ts'
 import { PARTICLE_EMITTER_EFFECT_ID, PARTICLE_RENDER_ONLY_PARAMS } from '../../effects/catalogue/particle-emitter.ts'
 
 /**
- * What particles need of a layer: what they are born from, only its outline, or only where and when it is. Cameras, and
- * layers whose values others read, count with everything.
+ * What particles need of a layer: what they are born from, with or without when, only its outline, or only where and when
+ * it is. Cameras, and layers whose values others read, count with everything.
  */
-export type DependencyRole = 'source' | 'geometry' | 'transform' | 'whole'
+export type DependencyRole = 'source' | 'birth' | 'geometry' | 'transform' | 'whole'
 
 /** What a simulation reads of one layer. */
 interface DependencyRecord {
@@ -65,14 +65,26 @@ function contentOf(layer: Layer, role: DependencyRole, emitterId: string): objec
       threeD,
     }
   }
-  return {
-    ...layer,
-    ...UNSEEN,
-    transform,
-    props: role === 'geometry' ? outlineProps(layer.props) : layer.props,
-    effects: emitterId ? effectsOfEmitter(layer, emitterId) : effectsOfOthers(layer, role),
-  }
+  const effects = emitterId ? effectsOfEmitter(layer, emitterId) : effectsOfOthers(layer, role)
+  const props = role === 'geometry' ? outlineProps(layer.props) : layer.props
+  const content = { ...layer, ...UNSEEN, transform, props, effects }
+  return role === 'birth' ? { ...content, ...NO_TIMES, effects: effects.map(withoutPreRoll) } : content
 }
+
+/** An effect without what moves no particle. */
+interface SeenEffect {
+  params: object
+  [member: string]: unknown
+}
+
+/** By these and the pre-roll alone, the pieces of a layer differ after a cut. */
+const NO_TIMES = { id: undefined, inPoint: undefined, outPoint: undefined }
+
+const withoutPreRoll = (effect: SeenEffect): SeenEffect => ({
+  ...effect,
+  id: undefined,
+  params: { ...effect.params, preRoll: undefined },
+})
 
 /** Nothing of this moves a particle. */
 const UNSEEN = Object.fromEntries(
@@ -90,7 +102,7 @@ function outlineProps(props: LayerProps): object {
   return { type, shape: Object.fromEntries(OUTLINE_MEMBERS.map((member) => [member, shape[member]])) }
 }
 
-function effectsOfEmitter({ effects }: Layer, emitterId: string): object[] {
+function effectsOfEmitter({ effects }: Layer, emitterId: string): SeenEffect[] {
   const index = effects.findIndex(({ id }) => id === emitterId)
   const before = effects
     .slice(0, Math.max(0, index))
@@ -99,7 +111,7 @@ function effectsOfEmitter({ effects }: Layer, emitterId: string): object[] {
   return [...before.map(withoutLabels), ...(emitter ? [simulatedParams(emitter)] : [])]
 }
 
-function effectsOfOthers(layer: Layer, role: DependencyRole): object[] {
+function effectsOfOthers(layer: Layer, role: DependencyRole): SeenEffect[] {
   const hasMasks = role === 'geometry' && isMediaSizedLayer(layer)
   return layer.effects
     .filter(({ enabled, effectId }) => {
@@ -110,14 +122,14 @@ function effectsOfOthers(layer: Layer, role: DependencyRole): object[] {
     .map(withoutLabels)
 }
 
-function withoutLabels(effect: EffectInstance): object {
+function withoutLabels(effect: EffectInstance): SeenEffect {
   return { ...effect, name: undefined, locked: undefined, labelColor: undefined }
 }
 
 const SIZES = new Set(['size', 'sizeVariation', 'endSize'])
 
 /** An emitter without what only changes how its particles look. */
-function simulatedParams(emitter: EffectInstance): object {
+function simulatedParams(emitter: EffectInstance): SeenEffect {
   const stored = emitter.params['selfCollision']?.value
   const collides = typeof stored === 'number' && stored > 0.5
   const params = Object.entries(emitter.params).filter(([id]) => {

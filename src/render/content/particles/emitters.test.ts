@@ -14,6 +14,7 @@ import { installEffectCatalogue } from '../../effects/catalogue/builtin-effects.
 import { effect } from '../../testing/layer-effects.ts'
 import { buildParticleColliders, colliderPolylines } from './colliders.ts'
 import { emitterDependencySignature } from './dependency-signature.ts'
+import { earlierEmitters } from './earlier-emitters.ts'
 import { buildEmitterSource, emitterSourcePath } from './emitter-source.ts'
 import { ParticleWaitError } from './particle-types.ts'
 
@@ -294,6 +295,16 @@ describe('what a simulation depends on', () => {
     }
     const changes = { emitter: later, other: earlier(5) }
     expect(signature({ ...changes, other: earlier(6) })).not.toBe(signature(changes))
+  })
+
+  it('is no piece before a cut that nothing was changed at', () => {
+    const earlier = shape('earlier', { outPoint: 2, cutGroup: 'cut', effects: [emitter()] })
+    const pieceBefore = (params: Record<string, PropertyValue>) => {
+      const later: Layer = { ...earlier, id: 'later', inPoint: 2, outPoint: 4, effects: [emitter(params)] }
+      return earlierEmitters(comp(later, earlier), later, 'particle-emitter').map(({ layer }) => layer)
+    }
+    expect(pieceBefore({ preRoll: 2 })).toEqual([])
+    expect(pieceBefore({ preRoll: 2, speed: 9 })).toEqual([earlier])
   })
 
   it('is how long the layers last that a line joins', () => {

@@ -258,9 +258,13 @@ describe('paints and texts', () => {
     }
     setPropertyOnSelection('box', 'effects.fx.ramp', stops(red), 0)
     expect(layerNamed('wide').effects[0]!.params['ramp']!.value).toEqual(stops(red, white).toReversed())
-    const moved = stops(red).map((stop) => ({ ...stop, pos: stop.pos / 2 }))
-    setGradientStopsOnSelection('box', 'fill', { stops: moved })
-    expect(stopsOf('wide')).toEqual(moved)
+    const moved = (last = black!) => stops(red, last).map((stop) => ({ ...stop, pos: stop.pos / 2 }))
+    setGradientStopsOnSelection('box', 'fill', { stops: moved() })
+    expect(stopsOf('wide')).toEqual(moved(white))
+    setGradientStopsOnSelection('box', 'fill', { stops: moved({ ...black!, a: 0 }) })
+    expect(stopsOf('wide')).toEqual(moved({ ...white!, a: 0 }))
+    setGradientStopsOnSelection('box', 'fill', { stops: moved().toReversed() })
+    expect(stopsOf('wide')).toEqual(moved().toReversed())
   })
 
   it('make all texts bold, or none', () => {

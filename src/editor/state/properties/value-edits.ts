@@ -60,17 +60,22 @@ export function withEditedColor(own: Color, from: Color, to: Color): Color {
 /** The places of the stops in their list, which has them in the order of their making, from left to right. */
 const stopsInOrder = (stops: Gradient) => Array.from(stops.keys()).toSorted((a, b) => stops[a]!.pos - stops[b]!.pos)
 
-/** A stop that only gets another colour leaves the others alone, where a gradient has as many. */
+/** A stop that gets another colour or place leaves the rest alone, where a gradient has as many in the same order. */
 export function withEditedStops(own: Gradient, from: Gradient, to: Gradient): Gradient {
-  const areAlike = own.length === to.length && from.length === to.length
-  if (!areAlike || to.some(({ pos }, index) => pos !== from[index]!.pos)) return to
+  const [places, ranks] = [stopsInOrder(own), stopsInOrder(from)]
+  if (own.length !== to.length || !isSameValue(ranks, stopsInOrder(to))) return to
   const next = [...own]
-  const places = stopsInOrder(own)
-  stopsInOrder(from).forEach((edited, rank) => {
+  ranks.forEach((edited, rank) => {
     const before = new Map(Object.entries(from[edited]!))
     const changes = Object.entries(to[edited]!).filter(([member, value]) => !isSameValue(value, before.get(member)))
     const place = places[rank]!
-    next[place] = { ...own[place]!, ...Object.fromEntries(changes) }
+    const { color } = own[place]!
+    const isColored = changes.some(([member]) => member === 'color')
+    next[place] = {
+      ...own[place]!,
+      ...Object.fromEntries(changes),
+      color: isColored ? withEditedColor(color, from[edited]!.color, to[edited]!.color) : color,
+    }
   })
-  return next
+  return isSameValue(places, stopsInOrder(next)) ? next : to
 }

@@ -1,5 +1,4 @@
 import { evaluatedProject } from '../../../document/evaluation/evaluation-context.ts'
-import { isLayerActiveAt } from '../../../document/geometry/draw-rules.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { EvaluatedEffect } from '../../../document/records/evaluated-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
@@ -41,8 +40,11 @@ export function emitterRequest({ state, comp: drawn, time }: LayerJob, effect: E
   // What was born before the composition begins is calculated too.
   const start = Math.min(0, Math.floor(framePosition(inPoint, fps)) / fps)
   const earlier = earlierEmitters(comp, layer, instanceId)
+  // What was born before the first piece began is its own, too.
   const emitterAt = (t: number) => {
-    const piece = hasReached(t, layer.inPoint) ? undefined : earlier.find((other) => isLayerActiveAt(other.layer, t))
+    const piece = hasReached(t, layer.inPoint)
+      ? undefined
+      : earlier.find((other) => !hasReached(t, other.layer.outPoint))
     return piece ?? { layer, instanceId }
   }
   const hasJumped = (t: number, before: number) => {

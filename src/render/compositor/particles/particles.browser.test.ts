@@ -128,6 +128,9 @@ describe('particles of a layer', () => {
     const pieces = [{ ...piece(24, 1, { preRoll: 1, inertia: 100 }), id: 'later' }, piece(8, 0, {})]
     const image = await drawLayers(pieces, 1.2)
     expect(row(image)).toEqual(run(5, 11).map((alpha, x) => alpha || run(21, 27)[x]))
+    const old = { ...piece(8, 0, { preRoll: 1, rate: 2.5 }), outPoint: 0.12 }
+    const later = { ...piece(24, 0.12, { preRoll: 1.12, rate: 2.5 }), id: 'later' }
+    expect(row(await drawLayers([later, old], 0.12))).toEqual(run(5, 11))
   })
 
   it('aren’t born on the way when their layer jumps just where it is cut', async () => {

@@ -11,17 +11,18 @@ interface Emitter {
 
 const emittersOf = ({ effects }: Layer) => effects.filter(({ effectId }) => effectId === PARTICLE_EMITTER_EFFECT_ID)
 
-const birthIn = (layer: Layer, instanceId: string) => dependencyRecord(layer, 'birth', instanceId).text
+const birthIn = ({ layer, instanceId }: Emitter) => dependencyRecord(layer, 'birth', instanceId).text
 
 /**
- * An emitter on the pieces that come before a cut. Their particles go on living after it, where they were born, however
- * the later piece moves. Pieces that nothing was changed at since the cut are left out: the later one stands for them.
+ * An emitter on the pieces that come before a cut, the first one first. Their particles go on living after it, where they
+ * were born, however the later piece moves. None where nothing was changed since the cut: the later piece stands for all.
  */
 export function earlierEmitters(comp: Composition, layer: Layer, instanceId: string): Emitter[] {
   const place = emittersOf(layer).findIndex(({ id }) => id === instanceId)
-  return picturePiecesOf(layer, comp.layers).flatMap((piece) => {
+  const earlier = picturePiecesOf(layer, comp.layers).flatMap((piece) => {
     const emitter = piece.inPoint < layer.inPoint ? emittersOf(piece)[place] : undefined
-    const isOther = emitter?.enabled && birthIn(piece, emitter.id) !== birthIn(layer, instanceId)
-    return isOther ? [{ layer: piece, instanceId: emitter.id }] : []
+    return emitter?.enabled ? [{ layer: piece, instanceId: emitter.id }] : []
   })
+  const isChanged = earlier.some((other) => birthIn(other) !== birthIn({ layer, instanceId }))
+  return isChanged ? earlier.toSorted((a, b) => a.layer.inPoint - b.layer.inPoint) : []
 }

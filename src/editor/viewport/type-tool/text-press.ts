@@ -1,5 +1,5 @@
 import { interpolateKeyframes } from '../../../document/evaluation/keyframe-interpolation.ts'
-import { isLayerActiveAt } from '../../../document/geometry/draw-rules.ts'
+import { isLayerActiveAt, isLayerDrawn } from '../../../document/geometry/draw-rules.ts'
 import { hitTestLayers, isSeenThrough } from '../../../document/layers/hit-test.ts'
 import { staticProperty } from '../../../document/layers/layer-factory.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
@@ -90,10 +90,10 @@ class TextBoxDrag implements BoxDrag {
   constructor({ comp, time }: DragScene, start: Vec2, hit: Layer | null) {
     this.#start = start
     this.#hit = hit
-    // The drag takes the selection off a text that is seen here, but not off an earlier title.
+    // The drag takes the selection off a text that is seen here, but not off a hidden or an earlier title.
     const hasText = store().selectedLayerIds.some((id) => {
       const layer = findLayer(comp, id)
-      return layer?.type === 'text' && isLayerActiveAt(layer, time)
+      return layer?.type === 'text' && isLayerActiveAt(layer, time) && isLayerDrawn(layer, comp)
     })
     this.#isAllowed = hit?.type !== 'text' && !store().textEditLayerId && !hasText
   }

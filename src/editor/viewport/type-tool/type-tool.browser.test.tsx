@@ -103,8 +103,11 @@ describe('a new text', () => {
     expect([activeComp().layers.length, editorStore.getState().selectedLayerIds]).toEqual([1, []])
   })
 
-  it('is made also while an earlier title is selected that is over', async () => {
-    open({ ...boxText('hello'), outPoint: 1 })
+  it.each([
+    ['over', { outPoint: 1 }],
+    ['hidden', { visible: false }],
+  ])('is made also while an earlier title is selected that is %s', async (_, members) => {
+    open({ ...boxText('hello'), ...members })
     editorStore.setState({ selectedLayerIds: ['title'], currentTime: 2 })
     await drag({ x: 20, y: 20 }, { x: 200, y: 200 })
     expect([activeComp().layers.length, selection()]).toEqual([2, [0, 4]])

@@ -133,7 +133,7 @@ export function propertyObject(site: FormulaSite, layer: Layer, path: string, pr
         })
       case 'wiggle':
         return makeHostFunction((args) =>
-          formulaWiggle(site, toValue(), args, modifierSeed(`${layer.id}.${path}`, PATH_SALT)),
+          formulaWiggle(site, toValue(), args, modifierSeed(`${layer.shakesAs ?? layer.id}.${path}`, PATH_SALT)),
         )
       default:
         throw new FormulaError(`"${name}" is not available on a property`)

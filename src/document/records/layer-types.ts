@@ -381,6 +381,8 @@ export interface Layer {
    * do formulas that name it.
    */
   cutGroup?: string
+  /** The id of the layer that it was cut from: where formulas shake its values, both shake alike. */
+  shakesAs?: string
   /** What it showed of other sources, by their ids, and what it shows since the last of them was exchanged. */
   earlierSources?: { parts: Record<string, SourcePart>; since: SourcePart }
   /** Of pictures of other proportions that it showed before: the sizes that they have with its present scale. */

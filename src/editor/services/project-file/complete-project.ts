@@ -106,6 +106,7 @@ function completeLayer(layer: Fields, comp: Composition) {
   checkOptional(layer, {
     labelColor: isText,
     cutGroup: isText,
+    shakesAs: isText,
     earlierSources: having({ parts: isSourceParts, since: isSourcePart }),
     earlierPictures: listOf(having({ width: isPositive, height: isPositive })),
     matteLayerId: isReference,

@@ -128,6 +128,7 @@ function splitLayers(layerIds: readonly string[], time: number): void {
     }
     insertCopies(draft, comp, sources, copies, (copy, source) => {
       copy.cutGroup = findLayer(comp, source.id)!.cutGroup!
+      copy.shakesAs = source.shakesAs ?? source.id
       keepHeardSums(copy, source, before, time)
       startAt(copy, time)
     })

@@ -146,6 +146,16 @@ it('keeps later halves together when the earlier ones go', () => {
   expect(changeOfPicture([2, 2.72, 3.96], tighten)).toBeNull()
 })
 
+it('lets what a formula shakes go on through cuts', () => {
+  openTestComp([])
+  const leader = addNamed('Leader')
+  const id = addNamed('Shaking')
+  modify(id, 'transform.position', 'formula', { expression: 'thisComp.layer("Leader").position.wiggle(2, 30)' })
+  modify(leader, 'transform.rotation', 'formula', { expression: 'transform.rotation.wiggle(2, 30)' })
+  const times = [1.5, 2.5, 3.5]
+  for (const time of [3, 2]) expect(changeOfPicture(times, () => actions.splitLayers([leader, id], time))).toBeNull()
+})
+
 it('takes a part out of a film, without a change before and after it', () => {
   openTestComp([])
   const carrier = addNamed('Carrier')

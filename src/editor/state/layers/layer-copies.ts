@@ -70,6 +70,7 @@ export function copyLayersAsNew(sources: readonly Layer[], present: readonly Lay
     mapLayerReferences(copy, (id, _, use) => newIdOf(id, use, source.cutGroup))
     mapIdsInFormulas(copy, newIds)
     if (source.cutGroup) copy.cutGroup = newGroups.get(source.cutGroup)!
+    if (source.shakesAs) copy.shakesAs = newIds.get(source.shakesAs) ?? source.shakesAs
     return copy
   })
   return { layers, newIds }

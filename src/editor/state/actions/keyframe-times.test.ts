@@ -57,16 +57,20 @@ it('scales each time from the start of the drag, so that dropped keyframes come 
   expect(editorStore.getState().selectedKeyframes).toEqual(refs('k0', 'k1', 'k2'))
 })
 
-it.each([
-  ['a step', [0, 25, 26, 80], [0, 22, 23, 72]],
-  ['a flash', [0, 24, 25, 26, 80], [0, 21, 22, 23, 72]],
-  ['a long run, but for one', [0, 21, 22, 23, 24, 25, 26, 80], [0, 19, 20, 21, 22, 23, 72]],
-])('keeps %s when the animation gets a little faster', (_case, before, after) => {
+it.each<[string, number, number[], number[], number?]>([
+  ['a step', 0.9, [0, 25, 26, 80], [0, 22, 23, 72]],
+  ['a flash', 0.9, [0, 24, 25, 26, 80], [0, 21, 22, 23, 72]],
+  ['a step at its start', 0.4, [0, 1, 50, 51], [0, 1, 19, 20]],
+  ['a long run, but for one', 0.8, [0, 21, 22, 23, 24, 25, 26, 27, 28, 80], [0, 16, 17, 18, 19, 20, 21, 22, 23, 64]],
+  ['what is not selected', 0.4, [0, 20, 40, 41, 80], [0, 8, 15, 16, 17, 32], 15],
+])('keeps %s when the animation gets faster', (_case, factor, before, after, unselected) => {
   const fps = 24
-  open(before.length, {}, fps)
-  actions.setKeyframeTimes(moves(Object.fromEntries(before.map((frame, index) => [`k${index}`, frame / fps]))))
-  const capture = actions.captureKeyframeScale(refs(...before.map((_, index) => `k${index}`)))
-  const faster = keyframes().map(({ id, time }) => [id, Math.round(time * 0.9 * fps) / fps])
+  const frames = [...before, unselected ?? []].flat()
+  open(frames.length, {}, fps)
+  actions.setKeyframeTimes(moves(Object.fromEntries(frames.map((frame, index) => [`k${index}`, frame / fps]))))
+  const selected = before.map((_, index) => `k${index}`)
+  const capture = actions.captureKeyframeScale(refs(...selected))
+  const faster = before.map((frame, index) => [selected[index]!, Math.round(frame * factor) / fps])
   actions.previewKeyframeScale(capture, moves(Object.fromEntries(faster)))
   expect(keyframes().map(({ time }) => Math.round(time * fps))).toEqual(after)
 })

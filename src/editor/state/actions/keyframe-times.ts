@@ -67,16 +67,26 @@ function captureKeyframeScale(refs: readonly KeyframeRef[]): KeyframeScaleCaptur
 }
 
 /**
- * A keyframe that would meet the next one goes to the frame before it, so that a step stays a step and a flash a flash.
- * Of a long run on neighbouring frames one is lost instead: the others show its curve.
+ * Of two keyframes that would meet, one goes to the free frame beside it, so that a step stays a step and a flash a flash.
+ * Of long runs on neighbouring frames some are lost instead: the others show the curve.
  */
 function keepFramesApart(frames: number[], taken: ReadonlySet<number>) {
-  const hasRoom = (index: number) =>
-    index > 0 && frames[index]! - 1 > frames[index - 1]! && !taken.has(frames[index]! - 1)
-  for (let index = frames.length - 2; index > 0; index--) {
-    if (frames[index] !== frames[index + 1]) continue
-    const first = [index, index - 1].find(hasRoom) ?? Infinity
-    for (let each = first; each <= index; each++) frames[each]!--
+  const hasRoom = (index: number, step: 1 | -1) => {
+    const frame = frames[index]! + step
+    const isEnd = index <= 0 || index >= frames.length - 1
+    return !isEnd && (frames[index + step]! - frame) * step > 0 && !taken.has(frame)
+  }
+  /** Together with its neighbour, if that is in the way. */
+  function giveWay(index: number, step: 1 | -1): boolean {
+    const next = index + step
+    const isBlocked = Math.abs(frames[next]! - frames[index]!) <= 1
+    if (isBlocked && hasRoom(next, step)) frames[next]! += step
+    else if (!hasRoom(index, step)) return false
+    frames[index]! += step
+    return true
+  }
+  for (let index = frames.length - 2; index >= 0; index--) {
+    if (frames[index] === frames[index + 1] && !giveWay(index, -1)) giveWay(index + 1, 1)
   }
 }
 

@@ -98,16 +98,20 @@ describe('layers in time', () => {
     expect(['0', '1', '2'].map((id) => times(id)[0])).toEqual([8, 6, 4])
   })
 
-  it('close up with the pieces of a cut layer in their order', () => {
+  it('close up with the pieces of a cut layer in their order, unless another one was made in the stack', () => {
     actions.splitLayers(['1'], 4)
     actions.splitLayers([activeComp().layers[1]!.id], 6)
     const [, last, middle, first] = activeComp().layers.map(({ id }) => id)
-    actions.removeLayers([middle!])
-    for (const order of ['asc', 'desc'] as const) {
-      actions.sequenceLayers(['0', first!, last!, '2'], order)
-      const startOf = (id: string) => activeComp().layers.find((layer) => layer.id === id)!.inPoint
-      expect(startOf(last!) - startOf(first!)).toBe(4)
+    const closedUp = (order: 'asc' | 'desc') => {
+      actions.sequenceLayers(['0', first!, middle!, last!, '2'], order)
+      const others = ['3', '4']
+      const inTime = activeComp().layers.toSorted((a, b) => a.inPoint - b.inPoint)
+      return inTime.map(({ id }) => id).filter((id) => !others.includes(id))
     }
+    expect(closedUp('asc')).toEqual(['0', first, middle, last, '2'])
+    expect(closedUp('desc')).toEqual(['2', first, middle, last, '0'])
+    actions.moveLayersInStack([middle!], 'forward')
+    expect(closedUp('asc')).toEqual(['0', middle, last, first, '2'])
   })
 })
 

@@ -25,20 +25,25 @@ export function movableLayers(comp: Composition, layerIds: Iterable<string>): St
 
 export type StaggerOrder = 'asc' | 'desc' | 'random'
 
-/** The pieces of a cut layer, of which the later ones lie above, share its places in their own order in time. */
-function withPiecesInTime<Entry extends StackEntry>(ordered: readonly Entry[]): Entry[] {
-  const waiting = ordered.toSorted((a, b) => a.layer.inPoint - b.layer.inPoint)
-  return ordered.map((entry) => {
-    const { cutGroup } = entry.layer
-    const next = waiting.findIndex(({ layer }) => layer.cutGroup === cutGroup)
-    return cutGroup === undefined ? entry : waiting.splice(next, 1)[0]!
-  })
+/**
+ * Of a cut layer the later pieces lie above. Those that still do play on in their order, in the places that they share;
+ * others were arranged by hand.
+ */
+function withPiecesAsCut<Entry extends StackEntry>(downwards: readonly Entry[]): Entry[] {
+  const places = new Map<string, Entry[]>()
+  for (const { cutGroup } of downwards.map(({ layer }) => layer)) {
+    if (!cutGroup || places.has(cutGroup)) continue
+    const pieces = downwards.filter(({ layer }) => layer.cutGroup === cutGroup)
+    const isAsCut = pieces.every(({ layer }, index) => index === 0 || layer.inPoint < pieces[index - 1]!.layer.inPoint)
+    places.set(cutGroup, isAsCut ? pieces.reverse() : pieces)
+  }
+  return downwards.map((entry) => places.get(entry.layer.cutGroup ?? '')?.shift() ?? entry)
 }
 
 /** From the top of the stack down, upwards, or shuffled. */
 export function staggerOrder<Entry extends StackEntry>(entries: readonly Entry[], order: StaggerOrder): Entry[] {
   const ordered = [...entries].sort((a, b) => a.index - b.index)
-  if (order !== 'random') return withPiecesInTime(order === 'desc' ? ordered.reverse() : ordered)
+  if (order !== 'random') return order === 'desc' ? ordered.reverse() : withPiecesAsCut(ordered)
   for (let last = ordered.length - 1; last > 0; last--) {
     const other = Math.floor(Math.random() * (last + 1))
     ;[ordered[last], ordered[other]] = [ordered[other]!, ordered[last]!]

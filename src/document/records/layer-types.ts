@@ -385,8 +385,11 @@ export interface Layer {
   shakesAs?: string
   /** What it showed of other sources, by their ids, and what it shows since the last of them was exchanged. */
   earlierSources?: { parts: Record<string, SourcePart>; since: SourcePart }
-  /** Of pictures of other proportions that it showed before: the sizes that they have with its present scale. */
-  earlierPictures?: { width: number; height: number }[]
+  /**
+   * Of pictures of other proportions that it showed before: the sizes that they have with its present scale, and how much
+   * wider the pins of its puppets lay on them.
+   */
+  earlierPictures?: { width: number; height: number; pinScale?: number }[]
   /** False mutes the layer's sound. */
   audio?: boolean
   preSolo?: { visible?: boolean; audio?: boolean }

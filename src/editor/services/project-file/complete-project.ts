@@ -9,6 +9,7 @@ import { checkOptional, completeLike, completeProperties, demand, type Fields, r
 const MAX_SIDE = 30_000
 
 const isPositive: Check = (value) => isNumber(value) && (value as number) > 0
+const isScale: Check = (value) => value === undefined || isPositive(value)
 const isReference: Check = (value) => value === null || isText(value)
 const isSourcePart = having({ offset: isNumber, length: isNumber })
 const isSourceParts: Check = (parts) => isRecord(parts) && Object.values(parts).every(isSourcePart)
@@ -108,7 +109,7 @@ function completeLayer(layer: Fields, comp: Composition) {
     cutGroup: isText,
     shakesAs: isText,
     earlierSources: having({ parts: isSourceParts, since: isSourcePart }),
-    earlierPictures: listOf(having({ width: isPositive, height: isPositive })),
+    earlierPictures: listOf(having({ width: isPositive, height: isPositive, pinScale: isScale })),
     matteLayerId: isReference,
     rigidBody: isRecord,
   })

@@ -151,6 +151,7 @@ it('spreads the pins of a puppet over another picture that is larger, and takes 
   const pin = actions.addPuppetPin('video', { x: 30, y: 40 }, 0, { x: 35, y: 50 })!
   const places = [
     { width: 1280, height: 540 },
+    { width: 640, height: 640 },
     { width: 320, height: 180 },
   ].map((size) => {
     actions.replaceAsset('clip', size)
@@ -158,6 +159,7 @@ it('spreads the pins of a puppet over another picture that is larger, and takes 
     return [meshData!.value, posed!.value]
   })
   expect(places).toEqual([
+    [{ pins: [{ id: pin, restX: 90, restY: 120 }] }, { x: 105, y: 150 }],
     [{ pins: [{ id: pin, restX: 90, restY: 120 }] }, { x: 105, y: 150 }],
     [{ pins: [{ id: pin, restX: 30, restY: 40 }] }, { x: 35, y: 50 }],
   ])

@@ -22,6 +22,7 @@ interface PictureSize {
   height?: number
   /** Of a layer of a document, which lies where its frame says, whatever the frame's proportions. */
   placeInDocument?: unknown
+  pinScale?: number
 }
 
 /** Null unless the sizes can be those of the same picture. */
@@ -41,9 +42,10 @@ function enlargement(from: PictureSize, to: PictureSize): Affine2D | null {
 export function keepPlacesInPicture(comp: Composition, layer: Layer, from: PictureSize, to: PictureSize): void {
   const earlier = to.placeInDocument ? [] : (plainRecord(layer).earlierPictures ?? [])
   const same = [from, ...earlier].find((picture) => enlargement(picture, to))
+  const pinScale = same ? (same.pinScale ?? 1) : pinSpread(from, to)
   if (same !== from) {
     fitMeshes(layer.effects, from, same ?? to)
-    fitPuppets(layer.effects, from, same ?? to)
+    scalePins(layer.effects, pinScale)
   }
   const matrix = (same && enlargement(same, to)) ?? IDENTITY_AFFINE
   const [x, , , y] = matrix
@@ -51,7 +53,9 @@ export function keepPlacesInPicture(comp: Composition, layer: Layer, from: Pictu
   if (layer.props.type === 'video' && layer.props.video.tracking) centerTracking(layer.props.video.tracking, to)
   const others = [from, ...earlier].flatMap((picture) => {
     const { width, height } = picture
-    return picture !== same && width && height ? { width: width * x, height: height * y } : []
+    if (picture === same || !width || !height) return []
+    const back = (picture.pinScale ?? 1) / pinScale
+    return { width: width * x, height: height * y, ...(back !== 1 && { pinScale: back }) }
   })
   if (others.length > 0 && !to.placeInDocument) layer.earlierPictures = others
 }
@@ -141,14 +145,17 @@ function fitMeshes(effects: readonly EffectInstance[], from: PictureSize, { widt
 }
 
 /**
- * Spreads pins over a larger picture as widely as over the smaller one, instead of crowding them in its middle. One that
- * is only wider or only higher may be the same with more around it, and a layer of a document is cut to what it shows.
+ * Pins spread over a larger picture as widely as over the smaller one, instead of crowding in its middle. One that is only
+ * wider or only higher may be the same with more around it, and a layer of a document is cut to what it shows.
  */
-function fitPuppets(effects: readonly EffectInstance[], from: PictureSize, to: PictureSize) {
-  if (to.placeInDocument) return
+function pinSpread(from: PictureSize, to: PictureSize): number {
   const [x, y] = [(to.width ?? 0) / (from.width ?? 0), (to.height ?? 0) / (from.height ?? 0)]
   const scale = Math.max(Math.min(x, y), Math.min(1, Math.max(x, y)))
-  if (!(scale > 0 && scale < Infinity) || scale === 1) return
+  return !to.placeInDocument && scale > 0 && scale < Infinity ? scale : 1
+}
+
+function scalePins(effects: readonly EffectInstance[], scale: number) {
+  if (scale === 1) return
   for (const effect of effects) {
     if (effect.effectId === 'puppet') scaleEffectPlaces(effect, [scale, 0, 0, scale, 0, 0])
   }

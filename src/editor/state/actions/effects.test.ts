@@ -198,15 +198,20 @@ it('plays what is pasted onto a layer that begins after it from the start of tha
 it('gives a transition that is pasted onto the shots around it the same place in each, also where they overlap', () => {
   const wipe = effect('b', 'Blur')
   const middle = testLayer('solid', 'middle', { inPoint: 9, outPoint: 19, effects: [wipe] })
-  const others = [0, 18, 27].map((inPoint) => testLayer('solid', `at ${inPoint}`, { inPoint, outPoint: inPoint + 10 }))
+  const spans = [
+    [0, 10],
+    [18, 24],
+    [23, 43],
+  ] as const
+  const others = spans.map(([inPoint, outPoint]) => testLayer('solid', `at ${inPoint}`, { inPoint, outPoint }))
   openTestComp([middle, ...others])
   for (const time of [18, 19]) actions.addOrUpdateKeyframe('middle', 'effects.b.amount', time, time)
   actions.copyEffects('middle', ['b'])
   actions.pasteEffects(others.map(({ id }) => id))
   expect(others.map(({ id }) => listLayerKeyframeTimes(layerNamed(id)))).toEqual([
     [9, 10],
-    [27, 28],
-    [36, 37],
+    [23, 24],
+    [42, 43],
   ])
 })
 

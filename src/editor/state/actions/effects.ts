@@ -39,7 +39,7 @@ interface EffectActions {
   duplicateEffects: (layerId: string, ids: readonly string[]) => void
   /**
    * Each layer gets those of the copied effects and property groups that fit it. Their keyframes keep their times, or
-   * their distance from the layer's start where they would all lie beside the layer or belong to another shot.
+   * their distance from the layer's start or end where they would all lie beside the layer or belong to another shot.
    */
   pasteEffects: (layerIds: readonly string[]) => void
   /** With the start of the layer that they were saved from, their keyframes go to the same time after each layer's start. */
@@ -122,17 +122,22 @@ function delayKeyframes(holders: readonly KeyHolder[], seconds: number) {
   }
 }
 
-/** Whether keyframes that were made for the source would lie in the wrong place on a layer at their own times. */
-function belongElsewhere(layer: Layer, source: Layer, holders: readonly KeyHolder[]): boolean {
+/** How much later than on their source keyframes belong on a layer, which is 0 where their own times serve there. */
+function delayOn(layer: Layer, source: Layer, holders: readonly KeyHolder[], frame: number): number {
   const properties = holders.flatMap((holder) => [...animatedPropertiesOfEffect(holder)])
   const times = properties.flatMap(({ property }) => property.keyframes.map(({ time }) => time))
   const [first, last] = [Math.min(...times), Math.max(...times)]
+  const isWithinSource = hasReached(first, source.inPoint) && hasReached(source.outPoint, last)
   // What moves only before a layer begins or after it has ended would never be seen to move on it.
-  if (last <= layer.inPoint || first >= layer.outPoint) return true
+  const isBeside = last <= layer.inPoint || first >= layer.outPoint
   // Successive shots overlap in a transition, and each has its own part in it. What runs on across a cut stays.
   const shared = Math.min(layer.outPoint, source.outPoint) - Math.max(layer.inPoint, source.inPoint)
   const shorter = Math.min(layer.outPoint - layer.inPoint, source.outPoint - source.inPoint)
-  return shared < shorter / 2 && hasReached(first, source.inPoint) && hasReached(source.outPoint, last)
+  if (!isBeside && !(shared < shorter / 2 && isWithinSource)) return 0
+  // What leads out of one shot leads out of the other, too, however long that is.
+  const isEnding =
+    isWithinSource && hasReached(last + frame, source.outPoint) && first > (source.inPoint + source.outPoint) / 2
+  return isEnding ? layer.outPoint - source.outPoint : layer.inPoint - source.inPoint
 }
 
 function pasteOnto(draft: EditorStoreState, layer: Layer, copied: CopiedEffects) {
@@ -152,9 +157,7 @@ function pasteOnto(draft: EditorStoreState, layer: Layer, copied: CopiedEffects)
     sources = moved
     pinned = copyRecord(pinned) as PinnedGroupSnapshot[]
     const holders = [...moved, ...pinned.map(({ id, props }) => ({ id, params: props }))]
-    if (belongElsewhere(layer, sourceLayer, holders)) {
-      delayKeyframes(holders, layer.inPoint - sourceLayer.inPoint)
-    }
+    delayKeyframes(holders, delayOn(layer, sourceLayer, holders, 1 / comp.fps))
   }
   const newIds = addCopies(draft, layer, sources, sourceLayer)
   const isHere = new Set(comp.layers.map(({ id }) => id))

@@ -31,8 +31,8 @@ interface WheelProps {
 function useParam({ layerId, fxId }: WheelProps, paramId: string) {
   const path = `effects.${fxId}.${paramId}`
   const reading = usePropertyReading(layerId, path)
-  const commit = (value: PropertyValue, isNudged = false) =>
-    setPropertyOnSelection(layerId, path, value, panelTime(), isNudged, undefined, isNudged)
+  const commit = (value: PropertyValue, isDragged = false) =>
+    setPropertyOnSelection(layerId, path, value, panelTime(), false, undefined, isDragged)
   return { path, value: reading?.rawValue, isKeyed: reading?.isKeyed ?? false, commit }
 }
 
@@ -65,7 +65,7 @@ export function ColorWheelControl(props: WheelProps) {
 interface PartProps<Value> {
   label: string
   value: Value
-  commit: (value: Value, isNudged?: boolean) => void
+  commit: (value: Value, isDragged?: boolean) => void
 }
 
 function LuminanceBar({ label, value, commit }: PartProps<number>) {
@@ -74,7 +74,7 @@ function LuminanceBar({ label, value, commit }: PartProps<number>) {
     center: 0,
     dragged: (from, { y }) => clamp(from + (y * 2 * LIMIT) / LUMINANCE_PIXELS, -LIMIT, LIMIT),
     stepped: (from, { y }) => (y === 0 ? null : clamp(from + y, -LIMIT, LIMIT)),
-    commit: (next, isNudged) => commit(Math.round(next) + 0, isNudged),
+    commit: (next, isDragged) => commit(Math.round(next) + 0, isDragged),
   })
   return (
     <div

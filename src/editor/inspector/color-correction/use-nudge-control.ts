@@ -22,7 +22,7 @@ interface NudgeRules<Value> {
   dragged: (value: Value, pixels: Vec2) => Value
   /** Null for a direction that the control doesn't have. */
   stepped: (value: Value, direction: Vec2, isFine: boolean) => Value | null
-  commit: (value: Value, isNudged: boolean) => void
+  commit: (value: Value, isDragged: boolean) => void
 }
 
 /** A control that is pushed from where it is, like a trackball, instead of following the pointer. */
@@ -68,7 +68,7 @@ export function useNudgeControl<Value>({ value, center, dragged, stepped, commit
     event.preventDefault()
     event.stopPropagation()
     keyGesture.open()
-    commit(next, true)
+    commit(next, false)
   }
 
   return {

@@ -13,11 +13,10 @@ import {
   Underline,
 } from 'lucide-react'
 import { useContext } from 'react'
-import type { ScrubChangeSource } from '../../kit/scrub-field/number-field.tsx'
 import { ScrubField } from '../../kit/scrub-field/scrub-field.tsx'
 import { matchesPropertySearch, PropertySearchContext, useSearchMatch } from '../../properties/rows/property-search.ts'
 import { type ShownTextStyle, useShownTextStyle } from './shown-text-style.ts'
-import { applyCharStyle, changeBaseMetric, toggleCharStyle } from './text-style-edits.ts'
+import { applyBaseStyle, applyCharStyle, toggleCharStyle } from './text-style-edits.ts'
 import styles from './text-sections.module.css'
 
 interface StyleToggle {
@@ -98,7 +97,7 @@ interface Metric {
   label?: string
   icon: LucideIcon
   read: (style: ShownTextStyle) => number
-  write: (layerId: string, value: number, source: ScrubChangeSource) => void
+  write: (layerId: string, value: number) => void
   min?: number
   max?: number
   perPixel: number
@@ -115,7 +114,7 @@ const METRICS: readonly Metric[] = [
     title: 'Font size',
     icon: ALargeSmall,
     read: ({ fontSize }) => fontSize,
-    write: (id, value, source) => changeBaseMetric(id, 'fontSize', Math.max(MIN_SIZE, value), source),
+    write: (id, value) => applyBaseStyle(id, () => ({ fontSize: Math.max(MIN_SIZE, value) })),
     min: MIN_SIZE,
     perPixel: 0.5,
   },
@@ -123,7 +122,7 @@ const METRICS: readonly Metric[] = [
     title: 'Leading (line height)',
     icon: LineHeight,
     read: ({ leading }) => leading,
-    write: (id, value, source) => changeBaseMetric(id, 'leading', Math.max(MIN_LEADING, value), source),
+    write: (id, value) => applyBaseStyle(id, () => ({ leading: Math.max(MIN_LEADING, value) })),
     min: MIN_LEADING,
     perPixel: 0.01,
     precision: 2,
@@ -132,7 +131,7 @@ const METRICS: readonly Metric[] = [
     title: 'Tracking (letter spacing)',
     icon: LetterSpacing,
     read: ({ tracking }) => tracking,
-    write: (id, value, source) => changeBaseMetric(id, 'tracking', value, source),
+    write: (id, value) => applyBaseStyle(id, () => ({ tracking: value })),
     perPixel: 0.1,
   },
   {
@@ -169,7 +168,7 @@ function MetricField({ layerId, metric, hasTitle }: { layerId: string; metric: M
     <div className={styles.metric} title={title}>
       <Icon aria-hidden />
       {hasTitle && <span className={styles.metricTitle}>{title.replace(/ \(.*/, '')}</span>}
-      <ScrubField {...field} label={label} value={value} onChange={(next, source) => write(layerId, next, source)} />
+      <ScrubField {...field} label={label} value={value} onChange={(next) => write(layerId, next)} />
     </div>
   )
 }

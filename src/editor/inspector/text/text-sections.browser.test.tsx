@@ -41,29 +41,6 @@ async function type(field: string, value: string) {
   await userEvent.keyboard(`${value}{Enter}`)
 }
 
-it('keeps smaller texts and words smaller while a size is dragged, and levels them when it is typed', async () => {
-  actions.setPropertyValue('title', 'props.text.fontSize', 100)
-  actions.setPropertyValue('subtitle', 'props.text.fontSize', 40)
-  actions.setTextRangeStyle('title', { fontSize: 50 }, { start: 0, end: 3 })
-  actions.selectLayers(['subtitle', 'title'])
-  show()
-  await mouse.moveTo(named('Font size'))
-  await mouse.press()
-  await mouse.moveBy(-400, 0)
-  await mouse.moveBy(500, 0)
-  await mouse.release()
-  const sizes = () => [
-    textOf('title').fontSize.value,
-    textOf('title').styleRuns?.[0]?.fontSize,
-    textOf('subtitle').fontSize.value,
-  ]
-  const [size] = sizes()
-  expect(size).toBeGreaterThan(100)
-  expect(sizes()).toEqual([size, expect.closeTo(size! / 2), expect.closeTo(size! * 0.4)])
-  await type('Font size', '80')
-  expect(sizes()).toEqual([80, undefined, 80])
-})
-
 describe('fonts', () => {
   it('are marked where they are missing', async () => {
     actions.updateLayer('title', ({ props }) => {

@@ -3,7 +3,6 @@ import type { TextProps } from '../../../document/records/layer-types.ts'
 import type { AnimatedProperty } from '../../../document/records/property-types.ts'
 import { applyRunStyle, type StylePatch } from '../../../document/text/style-runs.ts'
 import type { ToggledTextStyle } from '../../state/actions/text-styles.ts'
-import type { ScrubChangeSource } from '../../kit/scrub-field/number-field.tsx'
 import { editorStore } from '../../state/editor-store.ts'
 import { multiEditTextTargets } from '../../state/multi-edit/multi-edit-targets.ts'
 import {
@@ -72,34 +71,6 @@ export function applyBaseStyle(layerId: string, patchFor: (shown: ShownTextStyle
     text.styleRuns = applyRunStyle(present.styleRuns, whole.start, whole.end, ownStyles)
   })
   state.rememberTextStyleChoice(patchFor(shown))
-}
-
-const BASE_METRICS = { fontSize: 'fontSize', leading: 'lineHeight', tracking: 'letterSpacing' } as const
-
-/** While it is dragged, smaller texts stay smaller, and so do words with a size of their own. Typed, it goes to all. */
-export function changeBaseMetric(
-  layerId: string,
-  key: keyof typeof BASE_METRICS,
-  to: number,
-  source: ScrubChangeSource,
-): void {
-  const state = editorStore.getState()
-  const from = readShownTextStyle(state, layerId)?.[key]
-  if (from === undefined || source === 'typed' || selectedTextRange(layerId))
-    return applyBaseStyle(layerId, () => ({ [key]: to }))
-  const { currentTime } = state
-  const isInProportion = key !== 'tracking' && from > 0
-  const followed = (own: number) => (own === from ? to : isInProportion ? (own * to) / from : own + to - from)
-  editTextOnSelection(layerId, (text) => {
-    const present = plainRecord(text)
-    setBaseStyle(text, { [key]: followed(ownBaseStyle(present, currentTime)[BASE_METRICS[key]]) }, currentTime)
-    if (!present.styleRuns) return
-    text.styleRuns = present.styleRuns.map((run) => {
-      const own = run[key]
-      return own === undefined ? run : { ...run, [key]: followed(own) }
-    })
-  })
-  state.rememberTextStyleChoice({ [key]: to })
 }
 
 /** Alignment and the like, which single characters don't have. */

@@ -2,18 +2,16 @@ import { isSameValue } from '../../../base/same-value.ts'
 import { propertyRange } from '../../../document/effects/property-ranges.ts'
 import { interpolateKeyframesForPath } from '../../../document/evaluation/keyframe-interpolation.ts'
 import { useStoreWhenOnScreen } from '../../kit/on-screen.ts'
-import type { ScrubChangeSource } from '../../kit/scrub-field/number-field.tsx'
 import { ScrubField } from '../../kit/scrub-field/scrub-field.tsx'
 import { findActiveLayer } from '../../state/document-lookups.ts'
 import type { EditorState } from '../../state/editor-store.ts'
-import { toggleStopwatchOnSelection } from '../../state/multi-edit/property-edits.ts'
+import { setPropertyOnSelection, toggleStopwatchOnSelection } from '../../state/multi-edit/property-edits.ts'
 import { getPropertyAtPath } from '../../state/properties/property-access.ts'
 import { runInUndoBatch } from '../../state/undo-history.ts'
 import { KeyframeToggle, StopwatchPlace } from './keyframe-toggle.tsx'
 import { panelTime } from './panel-time.ts'
 import styles from './property-row.module.css'
 import { initRowCompaction } from './row-compaction.ts'
-import { commitRowValue } from './row-edits.ts'
 import { LinkPlace } from './vector-fields.tsx'
 
 interface AxisPairRowProps {
@@ -64,9 +62,9 @@ export function AxisPairRow({ layerId, label, xPath, yPath, z, perPixel, animata
     })
   }
 
-  function commit({ path, exists }: AxisReading, value: number, source: ScrubChangeSource) {
+  function commit({ path, exists }: AxisReading, value: number) {
     if (z && path === z.path && !exists) z.create(value)
-    else commitRowValue({ layerId, path, label }, value, source)
+    else setPropertyOnSelection(layerId, path, value, panelTime())
   }
 
   const fields = axes.map((axis, index) => (
@@ -77,7 +75,7 @@ export function AxisPairRow({ layerId, label, xPath, yPath, z, perPixel, animata
       perPixel={perPixel}
       maxDecimals={propertyRange(undefined, axis.path).decimals}
       animated={axis.isKeyed}
-      onChange={(value, source) => commit(axis, value, source)}
+      onChange={(value) => commit(axis, value)}
     />
   ))
   return (

@@ -57,17 +57,14 @@ describe('edits of several selected layers', () => {
 
   it('keep their distance while a drag takes one of them to the end of its range and back', async () => {
     actions.setPropertyValue('b', 'transform.opacity', 50)
-    actions.setPropertyValue('b', 'props.shape.strokeWidth', 6)
-    for (const path of ['transform.opacity', 'props.shape.strokeWidth']) {
-      const before = [valueOf('a', path), valueOf('b', path)]
-      show(path)
-      await mouse.moveTo(field('Value'))
-      await mouse.press()
-      for (const way of [20, -400, 400]) await mouse.moveBy(way, 0)
-      await mouse.release()
-      unmount()
-      expect(Number(valueOf('a', path)) - Number(valueOf('b', path))).toBe(Number(before[0]) - Number(before[1]))
-    }
+    const distance = () => Number(valueOf('a', 'transform.opacity')) - Number(valueOf('b', 'transform.opacity'))
+    const before = distance()
+    show('transform.opacity')
+    await mouse.moveTo(field('Value'))
+    await mouse.press()
+    for (const way of [20, -400, 400]) await mouse.moveBy(way, 0)
+    await mouse.release()
+    expect(distance()).toBe(before)
   })
 
   it('keep the balance of clips while their volume is dragged, and level them when it is typed', () => {

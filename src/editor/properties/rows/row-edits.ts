@@ -1,6 +1,7 @@
 import { getEffectDefinition } from '../../../document/effects/effect-definitions.ts'
 import { parseEffectParamPath } from '../../../document/effects/parameter-rules.ts'
 import { EFFECTS_WITH_COMP_POINTS } from '../../../document/layers/point-spaces.ts'
+import { layerPropertyAt } from '../../../document/records/layer-properties.ts'
 import type { EffectInstance } from '../../../document/records/layer-types.ts'
 import type { PropertyValue } from '../../../document/records/value-types.ts'
 import type { ScrubChangeSource } from '../../kit/scrub-field/number-field.tsx'
@@ -14,7 +15,11 @@ import { getPropertyAtPath } from '../../state/properties/property-access.ts'
 import { panelTime } from './panel-time.ts'
 import type { PropertyRowProps } from './row-types.ts'
 
-/** The road of every edit made in a row, on all selected layers. A dragged change moves each from its own value. */
+/** Clips that were levelled by hand keep their balance while all are made quieter. */
+const isDraggedFromOwnValue = (path: string) =>
+  path.startsWith('transform.') || layerPropertyAt(path)?.group === 'sound'
+
+/** The road of every edit made in a row, on all selected layers. */
 export function commitRowValue(
   row: PropertyRowProps,
   value: PropertyValue,
@@ -29,7 +34,8 @@ export function commitRowValue(
   }
   const stored = row.integer && typeof value === 'number' ? Math.round(value) + 0 : value
   const isLive = mode !== 'typed'
-  setPropertyOnSelection(row.layerId, row.path, stored, time, isLive, axis, isLive)
+  const isRelative = isLive && isDraggedFromOwnValue(row.path)
+  setPropertyOnSelection(row.layerId, row.path, stored, time, isRelative, axis, isLive)
 }
 
 /** What the property can be reset to; null when there is nothing. */

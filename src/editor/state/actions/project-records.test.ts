@@ -8,6 +8,7 @@ import { setLayer3D } from '../../../document/layers/three-d-values.ts'
 import { primitiveShapePath } from '../../../document/paths/primitive-shapes.ts'
 import type { Asset, Composition } from '../../../document/records/document-types.ts'
 import type { Tracker } from '../../../document/records/tracking-types.ts'
+import { earlierEmitters } from '../../../render/content/particles/earlier-emitters.ts'
 import { installEffectCatalogue } from '../../../render/effects/catalogue/builtin-effects.ts'
 import { editorStore } from '../editor-store.ts'
 import { layerAssetId } from '../layers/source-range.ts'
@@ -50,6 +51,14 @@ it('lets particles live as long at another frame rate, also while its settings a
   expect(lifetime()).toBe(30)
   actions.undo()
   expect(lifetime()).toBe(60)
+})
+
+it('cuts smoke into pieces that go on as one', () => {
+  actions.addEffect('null', 'particle-emitter', { lifetime: staticProperty(60) })
+  for (const time of [4, 2]) actions.splitLayers(['null'], time)
+  const comp = activeComp()
+  const pieces = comp.layers.filter(({ name }) => name === 'null')
+  expect(pieces.map((piece) => earlierEmitters(comp, piece, piece.effects[0]!.id))).toEqual([[], [], []])
 })
 
 it('changes project items, and cuts layers to a shorter medium', () => {

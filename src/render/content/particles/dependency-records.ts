@@ -68,7 +68,7 @@ function contentOf(layer: Layer, role: DependencyRole, emitterId: string): objec
   const effects = emitterId ? effectsOfEmitter(layer, emitterId) : effectsOfOthers(layer, role)
   const props = role === 'geometry' ? outlineProps(layer.props) : layer.props
   const content = { ...layer, ...UNSEEN, transform, props, effects }
-  return role === 'birth' ? { ...content, ...NO_TIMES, effects: effects.map(withoutPreRoll) } : content
+  return role === 'birth' ? { ...content, ...WITHOUT_CUT, effects: effects.map(withoutPreRoll) } : content
 }
 
 /** An effect without what moves no particle. */
@@ -78,7 +78,7 @@ interface SeenEffect {
 }
 
 /** By these and the pre-roll alone, the pieces of a layer differ after a cut. */
-const NO_TIMES = { id: undefined, inPoint: undefined, outPoint: undefined }
+const WITHOUT_CUT = { id: undefined, inPoint: undefined, outPoint: undefined, shakesAs: undefined }
 
 const withoutPreRoll = (effect: SeenEffect): SeenEffect => ({
   ...effect,

@@ -25,6 +25,17 @@ export function rememberTypedTextStyle(layerId: string, style: CharacterStyle): 
   else typedStyles.delete(layerId)
 }
 
+interface DeletedCharacters {
+  layerId: string
+  /** The text without them, and where they stood in it. */
+  text: string
+  at: number
+  style: CharacterStyle
+}
+
+// Only styled ones. What is typed in their place next takes their style, as new cents after a price.
+let deleted: DeletedCharacters | null = null
+
 function takeTypedStyle(layerId: string): CharacterStyle {
   const style = typedStyles.get(layerId) ?? {}
   typedStyles.delete(layerId)
@@ -68,9 +79,14 @@ export function styleRunsAfterTextEdit(
   const typed = inserted > 0 || before !== '' ? takeTypedStyle(layerId) : {}
   if (before === '' && Object.keys(typed).length > 0) return runOf(typed, inserted)
   const shifted = shiftRunsForEdit(runs, at, removed, inserted)
-  if (removed === 0 || inserted === 0) return shifted
-  // What replaces characters looks like the first of them.
-  return applyRunStyle(shifted, at, at + inserted, { ...NO_STYLE, ...styleAtIndex(runs, at) })
+  const style = styleAtIndex(runs, at)
+  const last = deleted
+  deleted = inserted === 0 && Object.keys(style).length > 0 ? { layerId, text: after, at, style } : null
+  if (inserted === 0) return shifted
+  // What replaces characters looks like the first of them, also where they were deleted before.
+  const isInTheirPlace = last?.layerId === layerId && last.text === before && last.at === at
+  const replaced = removed > 0 ? style : isInTheirPlace ? last.style : null
+  return replaced ? applyRunStyle(shifted, at, at + inserted, { ...NO_STYLE, ...replaced }) : shifted
 }
 
 /** The style runs after a layer was given another text as a whole: by an AI client, or with a keyframe. */

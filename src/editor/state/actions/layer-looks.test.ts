@@ -61,6 +61,14 @@ describe('the style of a text', () => {
     expect(styleRunsAfterTextEdit('title', runs, 'abcd', 'xy')).toEqual([{ start: 0, end: 2, bold: true }])
   })
 
+  it('goes on where its last letters are deleted and others typed in their place, and nowhere else', () => {
+    const cents = [{ start: 2, end: 4, bold: true }]
+    const type = (...texts: string[]) =>
+      texts.reduce((runs, text, i) => styleRunsAfterTextEdit('title', runs, texts[i - 1] ?? '7.49', text), cents)
+    expect(type('7.4', '7.', '7.9', '7.95')).toEqual(cents)
+    expect(type('7.4', '7.', '17.', '17.9')).toEqual([])
+  })
+
   it('stays with the cents when the text gets other prices, and never with a part of a number', () => {
     const give = (content: string) => actions.setPropertyValue('title', 'props.text.content', content)
     const styled = () =>

@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, it } from 'vitest'
+import type { StyleRun } from '../../../document/records/layer-types.ts'
 import { editorStore } from '../editor-store.ts'
 import { rememberedPaints, rememberedTextStyle } from '../new-layer-styles.ts'
 import { actions, layerNamed, openTestComp, testLayer } from '../testing/test-store.ts'
@@ -62,7 +63,7 @@ describe('the style of a text', () => {
   })
 
   it('goes on where its last letters are deleted and others typed in their place, and nowhere else', () => {
-    const cents = [{ start: 2, end: 4, bold: true }]
+    const cents: StyleRun[] = [{ start: 2, end: 4, bold: true }]
     const type = (...texts: string[]) =>
       texts.reduce((runs, text, i) => styleRunsAfterTextEdit('title', runs, texts[i - 1] ?? '7.49', text), cents)
     expect(type('7.4', '7.', '7.9', '7.95')).toEqual(cents)

@@ -9,9 +9,9 @@ import { PARTICLE_EMITTER_EFFECT_ID, PARTICLE_RENDER_ONLY_PARAMS } from '../../e
 
 /**
  * What particles need of a layer: what they are born from, with or without when, only its outline, or only where and when
- * it is. Cameras, and layers whose values others read, count with everything.
+ * it is. Cameras count with where they show things, and layers whose values others read with everything.
  */
-export type DependencyRole = 'source' | 'birth' | 'geometry' | 'transform' | 'whole'
+export type DependencyRole = 'source' | 'birth' | 'geometry' | 'transform' | 'view' | 'whole'
 
 /** What a simulation reads of one layer. */
 interface DependencyRecord {
@@ -47,7 +47,9 @@ function describe(content: object): DependencyRecord {
 }
 
 function contentOf(layer: Layer, role: DependencyRole, emitterId: string): object {
-  if (role === 'whole') return { ...layer, name: undefined, labelColor: undefined, locked: undefined }
+  const whole = { ...layer, name: undefined, labelColor: undefined, locked: undefined }
+  if (role === 'whole') return whole
+  if (role === 'view') return { ...whole, props: sharpProps(layer.props) }
   const transform = { ...layer.transform, opacity: undefined }
   if (role === 'transform') {
     const { inPoint, outPoint } = layer
@@ -69,6 +71,13 @@ function contentOf(layer: Layer, role: DependencyRole, emitterId: string): objec
   const props = role === 'geometry' ? outlineProps(layer.props) : layer.props
   const content = { ...layer, ...UNSEEN, transform, props, effects }
   return role === 'birth' ? { ...content, ...WITHOUT_CUT, effects: effects.map(withoutPreRoll) } : content
+}
+
+/** A camera without what only blurs, such as the layer in focus. */
+function sharpProps(props: LayerProps): object {
+  if (props.type !== 'camera') return props
+  const { projection, zoom, lensShift, orthoScale } = props.camera
+  return { projection, zoom, lensShift, orthoScale }
 }
 
 /** An effect without what moves no particle. */

@@ -60,7 +60,7 @@ class DependencyCollector {
     const { fps, duration, width, height, layers } = this.#comp
     this.#add(this.#emitterLayer, 'source')
     for (const layer of layers) if (this.#emitters.has(layer.id)) this.#add(layer, 'source')
-    if (this.#uses3D) for (const layer of layers) if (isCameraLayer(layer)) this.#add(layer, 'whole')
+    if (this.#uses3D) for (const layer of layers) if (isCameraLayer(layer)) this.#add(layer, 'view')
     const sorted = [...this.#texts].toSorted(([a], [b]) => (a < b ? -1 : 1))
     const members = sorted.map(([key, text]) => `[${JSON.stringify(key)},${text}]`)
     const settings = JSON.stringify({ fps, duration, width, height })

@@ -257,6 +257,21 @@ describe('what a simulation depends on', () => {
     expect(signature(changes, settings)).not.toBe(signature())
   })
 
+  it('is where the camera shows layers in space, but not what it has in focus', () => {
+    const inSpace = (layer: Layer) => ({ ...layer, threeD: true })
+    const camera = (zoom: number, fStop: number) => (): Layer => {
+      const made = createLayer('camera', createComposition())
+      if (made.props.type !== 'camera') throw new TypeError(made.type)
+      const lens = { zoom: staticProperty(zoom), fStop: staticProperty(fStop), focusLayerId: 'other' }
+      return { ...made, id: 'parent', props: { type: 'camera', camera: { ...made.props.camera, ...lens } } }
+    }
+    const seen = (zoom: number, fStop: number, other: (layer: Layer) => Layer) =>
+      signature({ emitter: inSpace, parent: camera(zoom, fStop), other })
+    const before = seen(500, 2, faded)
+    expect(seen(500, 8, recolored)).toBe(before)
+    expect(seen(600, 2, faded)).not.toBe(before)
+  })
+
   it('is the size of particles that collide with each other', () => {
     const small = signature({ emitter: collide })
     expect(signature({ emitter: (layer) => withParam('size', 9)(collide(layer)) })).not.toBe(small)

@@ -59,7 +59,7 @@ function compositorThumbnail({ id, width = WIDTH, height = HEIGHT }: Asset, url:
   const thumbnail = lastFilm.then(async () => {
     const sources = new VideoSourceManager()
     try {
-      const frame = await sources.seekExact(id, url, 0)
+      const frame = await sources.seekPatiently(id, url, 0)
       return frame && toDataUrl(frame, 'image/jpeg', { width: Math.ceil((width * HEIGHT) / height), height: HEIGHT })
     } finally {
       sources.destroy()

@@ -12,7 +12,7 @@ export function FirstFrame({ asset }: { asset: Asset }) {
     const canvas = ref.current!
     const sources = new VideoSourceManager()
     sources
-      .seekExact(id, objectUrl, 0, sequence)
+      .seekPatiently(id, objectUrl, 0, sequence)
       .then((frame) => frame && canvas.getContext('2d')?.drawImage(frame, 0, 0, canvas.width, canvas.height))
       .catch(console.error)
     return () => sources.destroy()

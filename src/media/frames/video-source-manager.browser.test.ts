@@ -284,6 +284,18 @@ describe('a QuickTime file that the browser can’t play', () => {
     expect(grayOf((await manager.seekExact('a', urlOf(film), 0.15))!)).toBe(90)
   })
 
+  it('is also shown to those who ask once, when a busy browser refuses it late', async () => {
+    const source = Object.getOwnPropertyDescriptor(HTMLMediaElement.prototype, 'src')!
+    const player = vi.spyOn(HTMLMediaElement.prototype, 'src', 'set').mockImplementation(function (
+      this: HTMLMediaElement,
+      url,
+    ) {
+      setTimeout(() => source.set!.call(this, url), 3500)
+    })
+    onTestFinished(() => player.mockRestore())
+    expect(grayOf((await createManager().seekPatiently('a', urlOf(createFilm([30])), 0))!)).toBe(30)
+  })
+
   it('has no table when it is damaged', async () => {
     const film = createFilm([30])
     expect(await readQuickTimeSampleTable(film.slice(0, film.size - 40))).toBeNull()

@@ -41,6 +41,8 @@ interface Seek {
 }
 
 const MAX_FLOW_TIMES = 1_000_000
+/** Each takes some seconds at most. */
+const MAX_TRIES = 10
 const assetIdOf = (key: string) => key.split('::', 1)[0]!
 
 /**
@@ -91,6 +93,16 @@ export class VideoSourceManager implements VideoSources {
       })
     this.#queues.set(key, queued)
     return seek
+  }
+
+  /** For those who ask once: a busy browser may take a while to say that it can't play a film. */
+  async seekPatiently(key: string, url: string, time: number, sequence?: SequenceInfo): Promise<DrawableSource | null> {
+    const epoch = this.#epoch
+    for (let tries = 0; tries < MAX_TRIES; tries++) {
+      const frame = await this.seekExact(key, url, time, sequence)
+      if (frame || epoch !== this.#epoch || !this.isFrameIncomplete(key)) return frame
+    }
+    return null
   }
 
   get(key: string, url?: string, sequence?: SequenceInfo): DrawableSource | null {

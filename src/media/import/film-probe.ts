@@ -78,7 +78,7 @@ async function hasWholeSample({ duration }: QuickTimeSampleTable, url: string): 
   const { VideoSourceManager } = await import('../frames/video-source-manager.ts')
   const sources = new VideoSourceManager()
   try {
-    for (const time of [0, duration / 2, duration]) if (await sources.seekExact('film', url, time)) return true
+    for (const time of [0, duration / 2, duration]) if (await sources.seekPatiently('film', url, time)) return true
     return false
   } finally {
     sources.destroy()

@@ -71,7 +71,7 @@ export function drawnMedium({ canvas, asset, fps, sound, onDecoded }: DrawnMediu
   let running: Promise<void> | null = null
 
   async function draw(time: number) {
-    const frame = await sources.seekExact(id, objectUrl, roundToFrame(time, fps), sequence)
+    const frame = await sources.seekPatiently(id, objectUrl, roundToFrame(time, fps), sequence)
     if (isDestroyed) return
     onDecoded(frame !== null)
     const { width, height } = frame ? drawableSize(frame) : { width: 0, height: 0 }

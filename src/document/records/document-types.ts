@@ -76,6 +76,8 @@ export interface Asset {
   vector?: boolean
   /** Of a layer of a file with layers: where its middle lies in that, and the file's size, in the asset's pixels. */
   placeInDocument?: { x: number; y: number; width: number; height: number } | null
+  /** Its id in the project that it was imported from, as that of a composition. */
+  importedId?: string
 }
 
 export interface Folder {

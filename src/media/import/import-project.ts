@@ -47,7 +47,7 @@ export async function reidentifyProject(
       assets.map(async (asset) => {
         const id = newId(asset.id)
         const objectUrl = (await keepMedia(asset, id, media.get(asset.id))) ?? undefined
-        return { ...asset, id, folderId: newFolder(asset.folderId), objectUrl }
+        return { ...asset, id, importedId: asset.id, folderId: newFolder(asset.folderId), objectUrl }
       }),
     ),
     compositions: compositions.map((comp) => ({

@@ -54,7 +54,8 @@ function withOwnSources(project: Project, layers: readonly Layer[], copied: read
     // A file that was retouched since it was imported has another key in a project that took it in later.
     const same =
       (filePath && candidates.find((asset) => asset.filePath === filePath)) ||
-      (importKey && candidates.find((asset) => asset.importKey === importKey))
+      (importKey && candidates.find((asset) => asset.importKey === importKey)) ||
+      candidates.findLast(({ importedId }) => importedId === assetId)
     if (!same) return layer
     const own = copyRecord(layer)
     writeSource(own, same.id)

@@ -236,19 +236,22 @@ it.each([
   expect(layerNamed('picture').props).toMatchObject({ image: { assetId: 'theirs' } })
 })
 
-it('shows a composition that the other project has imported, where it has another id', async () => {
+it('shows compositions and pictures that the other project has imported, where they have other ids', async () => {
   openTestComp([testLayer('text', 'claim')], { id: 'logo', name: 'Logo' })
+  // A layer of a drawing has no file of its own.
+  actions.addAsset({ id: 'part', name: 'emblem', type: 'image' })
   actions.setActiveComp(actions.createComp())
-  actions.copyLayers([actions.addCompAsLayer('logo')])
+  actions.copyLayers([actions.addCompAsLayer('logo'), actions.addLayer('image', { assetId: 'part', name: 'emblem' })])
   const { project } = editorStore.getState()
   openTestComp([])
-  expect(actions.pasteLayers()).toHaveLength(1)
+  expect(actions.pasteLayers()).toHaveLength(2)
   const { name, compositions, assets } = await reidentifyProject(project, new Map(), 'end.qvel')
   actions.mergeProjectAsFolder(name, compositions, assets)
   actions.duplicateComp(compositions[0]!.id)
   actions.setActiveComp('comp')
   expect(actions.pasteLayers()).toEqual([])
   expect(layerNamed('Logo').props).toMatchObject({ precomp: { compId: compositions[0]!.id } })
+  expect(layerNamed('emblem').props).toMatchObject({ image: { assetId: assets[0]!.id } })
 })
 
 describe('pasted keyframes', () => {

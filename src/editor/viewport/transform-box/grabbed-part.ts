@@ -8,6 +8,7 @@ import {
   handleAngle,
   handlePoint,
   isOutOfSight,
+  SHORTEST_SIDE,
   shownHandles,
   sideLengths,
 } from './shown-boxes.ts'
@@ -36,10 +37,11 @@ function distanceFrom(handle: Vec2, axes: BoxAxes, point: Vec2, scale: number): 
 
 /**
  * How far a handle is hit to its left or top, and to its right or bottom. Those of small boxes reach less far inwards,
- * so that there is room left to move the layer by.
+ * so that there is room left to move the layer by. A line is moved by its middle, and the corners at its ends meet.
  */
 function reachOf(handle: BoxHandle, sides: Vec2, axis: 'x' | 'y'): readonly [before: number, after: number] {
-  const inward = Math.min(HANDLE_REACH, sides[axis] / 4)
+  const isEndOfLine = handle.x !== 0 && handle.y !== 0 && sides[axis === 'x' ? 'y' : 'x'] >= SHORTEST_SIDE
+  const inward = Math.min(HANDLE_REACH, sides[axis] / (isEndOfLine ? 2 : 4))
   return [handle[axis] < 0 ? HANDLE_REACH : inward, handle[axis] > 0 ? HANDLE_REACH : inward]
 }
 

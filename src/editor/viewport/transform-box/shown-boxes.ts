@@ -52,7 +52,7 @@ export function sideLengths({ corners: [a, b, , d] }: LayerBox, scale: number): 
 }
 
 /** Sides shorter than this, in screen pixels, have no handle between their corners. */
-const SHORTEST_SIDE = 32
+export const SHORTEST_SIDE = 32
 
 /** The handles that a box has room for. */
 export function shownHandles(box: LayerBox, scale: number): readonly BoxHandle[] {

@@ -67,6 +67,11 @@ describe('setPropertyValue', () => {
     editorStore.setState({ selectedKeyframes: [...keyRefs('transform.opacity'), ...keyRefs('transform.position')] })
     actions.setPropertyValue('a', 'transform.opacity', 25, 2, { interactive: true })
     expect(valuesOf('transform.opacity')).toEqual([15, 25, 35])
+    // The many steps of a fine drag don't add up to 45.00000000000003.
+    for (let step = 1; step <= 100; step++) {
+      actions.setPropertyValue('a', 'transform.opacity', 25 + step / 10, 2, { interactive: true })
+    }
+    expect(valuesOf('transform.opacity')).toEqual([25, 35, 45])
     actions.setPropertyValue('a', 'transform.opacity', 50, 2)
     expect(valuesOf('transform.opacity')).toEqual([50, 50, 50])
     actions.setPropertyValue('a', 'transform.position', { x: 999, y: 130 }, 2, { interactive: true, axis: 'y' })

@@ -1,5 +1,5 @@
 import { isSameValue } from '../../../base/same-value.ts'
-import { addVectors, isVector, subtractVectors } from '../../../document/geometry/vectors.ts'
+import { isVector, vectorZ } from '../../../document/geometry/vectors.ts'
 import type { AxisName } from '../../../document/records/property-types.ts'
 import { isVec3 } from '../../../document/records/value-predicates.ts'
 import type { Color, Gradient, PropertyValue, Vector } from '../../../document/records/value-types.ts'
@@ -28,6 +28,11 @@ function replaceAxis(vector: Vector, axis: AxisName, source: Vector): Vector {
   return { ...vector, [axis]: (source as Record<AxisName, number>)[axis] }
 }
 
+/** Rounded, as the many steps of a drag would add up to 296.99999999999983, which a formula counts as 296. */
+function followNumber(value: number, from: number, to: number): number {
+  return Number((value + to - from).toFixed(9))
+}
+
 /** A value that another one of its property was dragged along with, from `from` to `to`. Null when they don't fit. */
 export function followDrag(
   value: PropertyValue,
@@ -35,10 +40,12 @@ export function followDrag(
   to: PropertyValue,
   axis?: AxisName,
 ): PropertyValue | null {
-  if (typeof value === 'number' && typeof from === 'number' && typeof to === 'number') return value + to - from
+  if (typeof value === 'number' && typeof from === 'number' && typeof to === 'number')
+    return followNumber(value, from, to)
   const [vector, start, end] = asVectors([value, from, to], axis) ?? []
   if (!vector || !start || !end) return null
-  const moved = addVectors(vector, subtractVectors(end, start))
+  const flat = { x: followNumber(vector.x, start.x, end.x), y: followNumber(vector.y, start.y, end.y) }
+  const moved = isVec3(vector) ? { ...flat, z: followNumber(vector.z, vectorZ(start), vectorZ(end)) } : flat
   return axis ? replaceAxis(vector, axis, moved) : moved
 }
 

@@ -261,6 +261,27 @@ it('shows a picture as large as it was when it comes back after others, also in 
   expect(drawnWorldMatrix(activeComp(), layerNamed('label'), 0)).toEqual(before)
 })
 
+it('holds pictures of other proportions at the same edge, and elsewhere where the others were held', () => {
+  openTestComp([testLayer('image', 'cover', {}, { assetId: 'clip' })])
+  actions.addAsset({ ...clip, type: 'image', width: 320, height: 180 })
+  actions.setPropertyValue('cover', 'transform.anchor', { x: -160, y: 30 }, 0)
+  const anchors = [
+    [200, 300],
+    [500, 300],
+    [640, 360],
+    [320, 180],
+  ].map(([width, height]) => {
+    actions.replaceAsset('clip', { width, height })
+    return layerNamed('cover').transform.anchor.value
+  })
+  expect(anchors).toEqual([
+    { x: -100, y: 30 },
+    { x: -250, y: 30 },
+    { x: -320, y: 60 },
+    { x: -160, y: 30 },
+  ])
+})
+
 it('keeps sizes that are driven or followed when a larger version of a picture comes', () => {
   openTestComp([
     testLayer('image', 'scan', {}, { assetId: 'clip' }),

@@ -36,8 +36,8 @@ function enlargement(from: PictureSize, to: PictureSize): Affine2D | null {
 /**
  * Once a layer shows its picture in another size: it takes up the same place in the composition as before, and so do
  * its children. Its masks, trackers, anchor and the points and lengths of its effects go on lying where they did in the
- * picture. Pictures of other proportions are others, and change nothing but what bends the whole of them. Whatever the
- * layer showed before comes back as large as it was then.
+ * picture. Pictures of other proportions are others, and change nothing but what bends the whole of them and what holds
+ * them at an edge. Whatever the layer showed before comes back as large as it was then.
  */
 export function keepPlacesInPicture(comp: Composition, layer: Layer, from: PictureSize, to: PictureSize): void {
   const earlier = to.placeInDocument ? [] : (plainRecord(layer).earlierPictures ?? [])
@@ -46,6 +46,7 @@ export function keepPlacesInPicture(comp: Composition, layer: Layer, from: Pictu
   if (same !== from) {
     fitMeshes(layer.effects, from, same ?? to)
     scalePins(layer.effects, pinScale)
+    if (!to.placeInDocument) keepAnchorOnEdge(layer, from, same ?? to)
   }
   const matrix = (same && enlargement(same, to)) ?? IDENTITY_AFFINE
   const [x, , , y] = matrix
@@ -152,6 +153,19 @@ function pinSpread(from: PictureSize, to: PictureSize): number {
   const [x, y] = [(to.width ?? 0) / (from.width ?? 0), (to.height ?? 0) / (from.height ?? 0)]
   const scale = Math.max(Math.min(x, y), Math.min(1, Math.max(x, y)))
   return !to.placeInDocument && scale > 0 && scale < Infinity ? scale : 1
+}
+
+/** A book's cover goes on hanging on the spine, and a figure standing on the floor, however large the next one is. */
+function keepAnchorOnEdge({ transform }: Layer, from: PictureSize, to: PictureSize) {
+  const follow = (value: number, before = 0, now = 0) => {
+    const isOnEdge = before > 0 && now > 0 && Math.abs(Math.abs(value) - before / 2) < 1
+    return isOnEdge ? value + (Math.sign(value) * (now - before)) / 2 : value
+  }
+  changeValues(transform.anchor, (anchor) => ({
+    ...anchor,
+    x: follow(anchor.x, from.width, to.width),
+    y: follow(anchor.y, from.height, to.height),
+  }))
 }
 
 function scalePins(effects: readonly EffectInstance[], scale: number) {

@@ -71,7 +71,8 @@ export function ExportSettingsForm(props: FormProps) {
 const OPAQUE_PNG_HINT =
   'Images show the background of the composition. For transparent ones, choose None as Background in Composition Settings.'
 
-const LOST_TRANSPARENCY_HINT = 'The composition has no background. Only a PNG sequence keeps it transparent.'
+const LOST_TRANSPARENCY_HINT =
+  'The composition has no background. To keep it transparent, choose Video only as Export mode and PNG sequence as Format.'
 
 function backgroundHint({ format }: ExportForm, { bgColor }: Composition): string | undefined {
   if (format === 'png') return bgColor.a > 0 ? OPAQUE_PNG_HINT : undefined

@@ -67,6 +67,14 @@ it.each([
   expect(keyframes.map(({ value }) => value)).toEqual(flipped.map((x) => ({ x, y: 100 })))
 })
 
+it('mirrors a banner that unrolls as a whole', () => {
+  for (const [time, y] of [0, 110, 100].entries()) {
+    store().addOrUpdateKeyframe(id, 'transform.scale', time, { x: 100, y })
+  }
+  flipLayers('horizontal', [id])
+  expect(layerOf(id).transform.scale.keyframes.map(({ value }) => value.x)).toEqual([-100, -100, -100])
+})
+
 it('mirrors a layer that grows by itself or with music as a whole', () => {
   store().addModifier(id, 'transform.scale', 'time')
   const [growth] = layerOf(id).transform.scale.modifiers!

@@ -1,3 +1,4 @@
+import { isSameValue } from '../../../base/same-value.ts'
 import { interpolateKeyframesForPath } from '../../../document/evaluation/keyframe-interpolation.ts'
 import type { Bounds } from '../../../document/geometry/bounds.ts'
 import { transformVector3 } from '../../../document/geometry/matrix-math.ts'
@@ -113,13 +114,15 @@ export function fitLayersToComp(mode: FitMode, layerIds?: readonly string[]): vo
 }
 
 /**
- * Whether a layer grows or shrinks without ever turning over, as a photo with a gentle push does. Flipped at the playhead
- * only, it would spin like a card; a layer of one size, or one that changes in steps, may be meant to turn round there.
+ * Whether a layer changes its size without ever turning over, as a photo with a gentle push does, or a banner that
+ * unrolls. Flipped at the playhead only, it would spin like a card; a layer of one size, or one that changes in steps,
+ * may be meant to turn round there.
  */
 function growsOnOneSide({ keyframes }: AnimatedProperty<Vector>, axis: 'x' | 'y'): boolean {
   const values = keyframes.map(({ value }) => value[axis])
-  const [least, most] = [Math.min(...values), Math.max(...values)]
-  return least < most && least * most >= 0 && keyframes.some(({ easing }) => easing !== 'hold')
+  const isOneSided = Math.min(...values) * Math.max(...values) >= 0
+  const changes = keyframes.some(({ value }) => !isSameValue(value, keyframes[0]!.value))
+  return isOneSided && changes && keyframes.some(({ easing }) => easing !== 'hold')
 }
 
 function flipLayer(layer: Layer, axis: 'x' | 'y', time: number) {

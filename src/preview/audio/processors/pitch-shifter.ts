@@ -3,6 +3,8 @@ const MASK = BUFFER_SIZE - 1
 /** How many samples two places are compared by, and how far apart these are. */
 const COMPARED = 640
 const STRIDE = 4
+/** How much two places may differ, from 0 to 2, for a jump that could wait. */
+const ALIKE = 0.05
 
 /** A hit, such as that of a drum, is looked for in parts of so many samples. */
 const PART = 64
@@ -39,6 +41,8 @@ export class PitchShifter {
   #distance = 0
   /** The same of the place that is faded out. */
   #oldDistance = 0
+  /** The distance at which a lower sound looks whether it can jump early. */
+  #nextLook = 0
   /** Samples that a jump fades for, and how many of them are left. */
   #fade = 1
   #fadeLeft = 0
@@ -129,12 +133,21 @@ export class PitchShifter {
       const farthest = isHitHeard ? Math.min(this.#reach, this.#hitDistance - ATTACK) : this.#reach
       this.#jumpTo(this.#alikeDistance(nearest, farthest), fade)
     } else if (this.#distance >= this.#reach) this.#jumpTo(this.#alikeDistance(0, this.#search), fade)
+    else if (ratio < 1 && this.#distance >= this.#nextLook) this.#jumpEarly(fade)
+  }
+
+  /** Long jumps leave out whole beats of a buzz or tremolo, which then swells and fades at a pace of its own. */
+  #jumpEarly(fade: number) {
+    const distance = this.#alikeDistance(0, this.#search)
+    if (this.#differenceAt(Math.floor(distance)) < ALIKE) this.#jumpTo(distance, fade)
+    else this.#nextLook = this.#distance + ROOM
   }
 
   #jumpTo(distance: number, fade: number) {
     this.#oldDistance = this.#distance
     this.#distance = distance
     this.#fade = this.#fadeLeft = fade
+    this.#nextLook = this.#search + ROOM
   }
 
   /** Where the sound is most like that which is read now. */
@@ -142,22 +155,25 @@ export class PitchShifter {
     const part = this.#distance % 1
     let [best, least] = [from, Infinity]
     for (let distance = from; distance <= to; distance += STRIDE) {
-      const difference = this.#differenceAt(distance, least)
+      const difference = this.#differenceAt(distance)
       if (difference < least) [best, least] = [distance, difference]
     }
     return best + part
   }
 
-  /** Between what is read now and what lies at a distance; not to its end once it's more than `limit`. */
-  #differenceAt(distance: number, limit: number): number {
+  /** Between the shapes of the wave that is read now and of that at a distance, however loud they are. */
+  #differenceAt(distance: number): number {
     const here = this.#writeIndex - Math.floor(this.#distance)
     const there = this.#writeIndex - distance
-    let difference = 0
+    let [common, power, otherPower] = [0, 1e-12, 1e-12]
     for (const buffer of this.#buffers) {
-      for (let back = 0; back < COMPARED && difference < limit; back += STRIDE) {
-        difference += (buffer[(there - back) & MASK]! - buffer[(here - back) & MASK]!) ** 2
+      for (let back = 0; back < COMPARED; back += STRIDE) {
+        const [sample, other] = [buffer[(here - back) & MASK]!, buffer[(there - back) & MASK]!]
+        common += sample * other
+        power += sample * sample
+        otherPower += other * other
       }
     }
-    return difference
+    return 1 - common / Math.sqrt(power * otherPower)
   }
 }

@@ -49,6 +49,23 @@ describe('a shifted pitch', () => {
     for (const [index, hit] of hits.entries()) expect(Math.abs(hit - beats[index]!)).toBeLessThan(960)
   })
 
+  it.each([{}, { search: 1024, isSmooth: true }])('lets a buzz pulse as evenly as it does: %o', (options) => {
+    for (const [semitones, frequency, pulse] of [
+      [-12, 220, 14],
+      [-7, 110, 9],
+    ] as const) {
+      const pulses = wave(pulse, 240_000)
+      const input = wave(frequency, 240_000).map((sample, i) => sample * (0.6 + 0.4 * pulses[i]!))
+      const output = new Float32Array(240_000)
+      new PitchShifter(options).process([input], [output], 2 ** (semitones / 12))
+      const length = Math.round(96_000 / pulse)
+      const levels = Array.from({ length: Math.floor(192_000 / length) }, (_, part) =>
+        Math.hypot(...output.subarray(48_000 + part * length).subarray(0, length)),
+      )
+      expect(Math.max(...levels) / Math.min(...levels)).toBeLessThan(1.2)
+    }
+  })
+
   it('of nothing leaves the sound bit for bit', () => {
     const [input, output] = [wave(440, 128), new Float32Array(128)]
     new PitchShifter().process([input], [output], 1)

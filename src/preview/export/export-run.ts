@@ -224,6 +224,8 @@ async function drawFrames(run: Run, frames: ExportFrames, write: WriteFrame) {
   const lastFrame = Math.ceil(end * job.comp.fps - 1e-6) - 1
   let writing = Promise.resolve()
   let reportedAt = 0
+  // A heavy first frame can take minutes.
+  report.status(`Rendering frame 1 of ${count}`)
   for (let index = 0; index < count; index++) {
     run.signal.throwIfAborted()
     const compFrame = Math.min(lastFrame, Math.round((start + index / job.fps) * job.comp.fps))

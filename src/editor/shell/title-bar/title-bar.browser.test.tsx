@@ -80,6 +80,18 @@ describe('tools that are held', () => {
       'solid false',
     ])
   })
+
+  it('add one layer a press, and leave Enter to the panels', async () => {
+    await mouse.click(labelled('Add layer'))
+    await userEvent.keyboard('{Enter}')
+    expect(activeComp().layers).toHaveLength(1)
+    await hold(labelled('Add layer'))
+    await mouse.moveTo(entry('Null'))
+    await mouse.release()
+    await soon(() => expect(entry('Null')).toBeUndefined())
+    await userEvent.keyboard('{Enter}')
+    expect(activeComp().layers).toHaveLength(2)
+  })
 })
 
 it('starts a text by keys alone', async () => {

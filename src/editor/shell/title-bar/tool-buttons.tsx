@@ -17,7 +17,7 @@ import {
   Type,
   type LucideIcon,
 } from 'lucide-react'
-import { useState, type MouseEvent } from 'react'
+import { useState, type FocusEvent, type MouseEvent } from 'react'
 import type { LayerType } from '../../../document/records/layer-types.ts'
 import { addCamera } from '../../commands/add-camera.ts'
 import { classNames } from '../../kit/class-names.ts'
@@ -92,6 +92,11 @@ interface ToolButtonProps {
   onKeyAgain?: () => void
 }
 
+/** After a press of the pointer, Enter names the layer that was added instead of adding another one. */
+function leaveKeysToPanels({ currentTarget }: FocusEvent<HTMLElement>) {
+  if (!currentTarget.matches(':focus-visible')) currentTarget.blur()
+}
+
 function ToolButton({ tool, label, icon: Icon, onKeyAgain }: ToolButtonProps) {
   const isActive = useEditor((state) => state.activeTool === tool)
   return (
@@ -101,6 +106,7 @@ function ToolButton({ tool, label, icon: Icon, onKeyAgain }: ToolButtonProps) {
       aria-label={label}
       aria-pressed={isActive}
       title={label}
+      onFocus={leaveKeysToPanels}
       onClick={({ detail }) => {
         if (isActive && detail === 0 && onKeyAgain) onKeyAgain()
         else editorStore.getState().setActiveTool(tool)
@@ -143,6 +149,7 @@ function HoldButton<Choice extends HoldChoice<string>>(props: HoldButtonProps<Ch
         aria-haspopup="menu"
         aria-expanded={isOpen}
         title={label}
+        onFocus={leaveKeysToPanels}
         {...pressAndHold}
         onDoubleClick={onDoubleClick}
         onKeyDown={(event) => {

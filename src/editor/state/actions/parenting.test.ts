@@ -183,6 +183,32 @@ it.each([
   }
 })
 
+it.each([
+  ['child', 'parent'],
+  ['3d', '3d parent'],
+])('leaves what stood upright under a parent that is mirrored left to right upright: %s', (id, parentId) => {
+  const places = { position: staticProperty({ x: 100, y: 100, z: 0 }), rotation: staticProperty(0) }
+  for (const layer of [id, parentId]) {
+    actions.updateLayer(layer, ({ transform: own }) => {
+      Object.assign(own, structuredClone(places))
+      delete own.orientation
+    })
+  }
+  actions.setPropertyValue(id, 'transform.rotation', 20)
+  actions.setPropertyValue(parentId, 'transform.scale', { x: -100, y: 100, z: 100 })
+  const before = rounded(worldOf(id))
+  for (const [next, width, angle] of [
+    [parentId, -100, -20],
+    [null, 100, 20],
+  ] as const) {
+    actions.setLayerParent(id, next)
+    const { orientation, rotation, scale } = layerNamed(id).transform
+    expect([scale.value.x, scale.value.y]).toEqual([expect.closeTo(width), expect.closeTo(100)])
+    expect(rotation.value + (orientation?.value.z ?? 0)).toBeCloseTo(angle)
+    expect(rounded(worldOf(id))).toEqual(before)
+  }
+})
+
 it('keeps count of the turns that a wheel has made when it joins and leaves a mirrored parent', () => {
   actions.setPropertyValue('parent', 'transform.scale', { x: -100, y: 100 })
   actions.setPropertyValue('child', 'transform.rotation', -780)

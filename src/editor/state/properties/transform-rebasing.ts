@@ -34,6 +34,7 @@ import { plainRecord } from '../working-copy.ts'
 import { turnChannelHandles } from './turned-handles.ts'
 
 const IDENTITY: Affine2D = [1, 0, 0, 1, 0, 0]
+const HALF_TURN = eulerXYZToMat4({ x: 0, y: 0, z: 180 })
 const AXIS_NAMES: readonly AxisName[] = ['x', 'y', 'z']
 
 function isIdentity(matrix: Affine2D | Mat4, identity: Affine2D | Mat4) {
@@ -150,13 +151,16 @@ export function rebaseTransform2D(layer: Layer, matrix: Affine2D, time: number):
     matrix,
     affineFromTransform({ x: 0, y: 0 }, { x: 100, y: 100 }, angle, { x: 0, y: 0 }),
   )
-  const { rotDeg, sx, sy } = decomposeMatrix2D(turned)
   // In a mirror, what turns clockwise turns the other way, with all the turns that it has made.
   const direction = matrix[0] * matrix[3] < matrix[1] * matrix[2] ? -1 : 1
-  const turnedAngle = nearestEquivalentAngle(rotDeg, direction * angle + decomposeMatrix2D(matrix).rotDeg)
+  // One that swaps left and right makes the width negative: a negative height would stand on its head, turned by 180°.
+  const side = direction < 0 && matrix[0] < -1e-9 ? -1 : 1
+  const parts = ([a, b, c, d]: Affine2D) => decomposeMatrix2D([side * a, side * b, side * c, side * d, 0, 0])
+  const { rotDeg, sx, sy } = parts(turned)
+  const turnedAngle = nearestEquivalentAngle(rotDeg, direction * angle + parts(matrix).rotDeg)
   const turn = turnedAngle - direction * angle
   const turnTangent = (tangent: Vector) => ({ ...tangent, ...applyAffineLinear2D(matrix, tangent) })
-  const resize = (value: Vector) => ({ ...value, x: value.x * sx, y: value.y * sy })
+  const resize = (value: Vector) => ({ ...value, x: value.x * side * sx, y: value.y * side * sy })
   changeAmounts(position, turnTangent)
   changePositions(position, (point) => ({ ...point, ...applyAffine2D(matrix, point) }), turnTangent)
   changeAmounts(rotation, (rate) => direction * rate)
@@ -172,10 +176,12 @@ function in3D(vector: Vector, missing = 0): Vec3 {
   return { x: vector.x, y: vector.y, z: 'z' in vector ? vector.z : missing }
 }
 
-/** A mirror in y that moves from outside a layer's turns into its scale reverses those about x and z. */
-function mirrorTurns({ orientation, xRotation, rotation }: Layer['transform']) {
-  if (orientation) changeValues(orientation, ({ x, y, z }) => ({ x: 0 - x, y, z: 0 - z }))
-  for (const turn of [xRotation, rotation]) {
+/** A mirror in x or y that moves from outside a layer's turns into its scale reverses those about the other axes. */
+function mirrorTurns({ orientation, xRotation, yRotation, rotation }: Layer['transform'], axis: 'x' | 'y') {
+  if (orientation) {
+    changeValues(orientation, ({ x, y, z }) => (axis === 'x' ? { x, y: 0 - y, z: 0 - z } : { x: 0 - x, y, z: 0 - z }))
+  }
+  for (const turn of [axis === 'x' ? yRotation : xRotation, rotation]) {
     if (!turn) continue
     changeAmounts(turn, (rate) => 0 - rate)
     changeValues(turn, (angle) => 0 - angle)
@@ -184,7 +190,14 @@ function mirrorTurns({ orientation, xRotation, rotation }: Layer['transform']) {
 
 export function rebaseTransform3D(layer: Layer, matrix: Mat4): void {
   if (isIdentity(matrix, IDENTITY_MAT4)) return
-  const { rotation, scale } = decomposeRotationScale(matrix)
+  let { rotation, scale } = decomposeRotationScale(matrix)
+  const isMirrored = scale.y < 0
+  // As in 2D, left and right are swapped in the width.
+  const isSideways = isMirrored && rotation[0] < -1e-9
+  if (isSideways) {
+    rotation = multiplyMat4(rotation, HALF_TURN)
+    scale = { x: -scale.x, y: -scale.y, z: scale.z }
+  }
   const { transform } = layer
   const turnTangent = (tangent: Vector) => transformVector3(matrix, in3D(tangent))
   const resize = ({ x, y, z }: Vec3) => ({ x: x * scale.x, y: y * scale.y, z: z * scale.z })
@@ -192,7 +205,7 @@ export function rebaseTransform3D(layer: Layer, matrix: Mat4): void {
   changePositions(transform.position, (point) => transformPoint3(matrix, in3D(point)), turnTangent)
   changeAmounts(transform.scale, (rate) => resize(in3D(rate)))
   changeValues(transform.scale, (value) => resize(in3D(value, 100)))
-  if (scale.y < 0) mirrorTurns(transform)
+  if (isMirrored) mirrorTurns(transform, isSideways ? 'x' : 'y')
   if (isIdentity(rotation, IDENTITY_MAT4)) return
   transform.orientation ??= staticProperty({ x: 0, y: 0, z: 0 })
   changeValues(transform.orientation, (angles) => {

@@ -8,6 +8,6 @@ export function pasteLayers(): void {
   const [first, ...others] = editorStore.getState().pasteLayers()
   if (!first) return
   const subject = others.length === 0 ? `“${first.name}” was` : `${others.length + 1} layers were`
-  const text = `${subject} not pasted, as this project lacks the media or compositions to show.`
+  const text = `${subject} not pasted, as this project lacks the media or compositions to show. Import the other project first.`
   showStatusMessage(text, 'error', MESSAGE_MS)
 }

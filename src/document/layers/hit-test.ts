@@ -26,6 +26,7 @@ import { layerMatrix2D } from './layer-placement.ts'
 import type { CenteredRect } from './layer-planes.ts'
 import { isMaskedAway } from './mask-regions.ts'
 import { shapeLayerPath } from './shape-outlines.ts'
+import { readTransform } from './transform-values.ts'
 import { distanceToPlane } from './painting-order.ts'
 
 /** The topmost layer at a point of the composition that can be picked, of the allowed ones when these are given. */
@@ -42,13 +43,13 @@ export function hitTestLayers(
 }
 
 /**
- * Grades, hidden layers that only cut others, texts whose letters stand elsewhere on a path, layers whose copies stand
- * elsewhere, and what a mask or a stencil has cut away there. Letters are seen in what they cut, so that it leaves the
+ * Grades, hidden layers that only cut others, layers faded out, texts whose letters stand elsewhere on a path, layers
+ * whose copies stand elsewhere, and what a mask or a stencil has cut away there. Letters are seen in what they cut, so that it leaves the
  * pointer to them wherever it lies in the stack.
  */
 export function isSeenThrough(layer: Layer, comp: Composition, project: MediaSources, point: Vec2, t: number): boolean {
   const { adjustment, visible, type } = layer
-  if (adjustment || (!visible && type !== 'text')) return true
+  if (adjustment || (!visible && type !== 'text') || isFadedOut(layer, comp, t)) return true
   if (type === 'text' && isOnPathLetters(comp, project, layer, point, t) === false) return true
   const place = layer.effects.length > 0 ? placeOnLayer(comp, project, layer, point, t) : null
   if (place && isOnCopies(comp, project, layer, place, t) === false) return true
@@ -61,6 +62,11 @@ export function isSeenThrough(layer: Layer, comp: Composition, project: MediaSou
     const isLetters = stencil.type === 'text' && !isLayerLockedInComp(stencil, comp)
     return isLetters || !containsPoint(comp, project, stencil, point, t) || isMasked(stencil)
   })
+}
+
+/** A null is only a handle, whatever its opacity. */
+function isFadedOut(layer: Layer, comp: Composition, t: number): boolean {
+  return !layer.isNull && readTransform(comp, layer, layer.transform.opacity, 'opacity', t, true) <= 0
 }
 
 const isStencil = ({ effectId }: { effectId: string }) => effectId === 'stencil'

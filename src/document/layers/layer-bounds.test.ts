@@ -142,6 +142,16 @@ describe('picking a layer', () => {
     expect(hit(layers, 231, 100)).toBeNull()
   })
 
+  it('leaves the pointer to what is seen through a layer that has faded out, but not through a null', () => {
+    const isPassed = (each: Layer, opacity: number) => {
+      const faded = moved(each, { opacity: staticProperty(opacity) })
+      return isSeenThrough(faded, { ...comp, layers: [faded] }, project, { x: 180, y: 100 }, 0)
+    }
+    const snow = shape('snow', 'rectangle')
+    expect([isPassed(snow, 0), isPassed(snow, 1)]).toEqual([true, false])
+    expect(isPassed(layer('null', 'shape', {}, { nullLayer: true }), 0)).toBe(false)
+  })
+
   it('follows depth, not the stack, among 3D layers', () => {
     const square = (id: string, z: number) =>
       moved(shape(id, 'rectangle', {}, { threeD: true }), { position: at(180, 100, z) })

@@ -1,5 +1,6 @@
-import { evaluationHooks } from '../evaluation/evaluation-context.ts'
+import { evaluationHooks, makeEvaluationContext } from '../evaluation/evaluation-context.ts'
 import { withFrameMemory } from '../evaluation/frame-memory.ts'
+import { precompSourceTime } from '../evaluation/time-remap.ts'
 import { applyAffine2D, invertAffine2D } from '../geometry/affine-2d.ts'
 import { isLayerActiveAt, isLayerDrawn } from '../geometry/draw-rules.ts'
 import { unprojectToLayerPlane } from '../geometry/camera-projection.ts'
@@ -44,8 +45,8 @@ export function hitTestLayers(
 
 /**
  * Grades, hidden layers that only cut others, layers faded out, texts whose letters stand elsewhere on a path, layers
- * whose copies stand elsewhere, and what a mask or a stencil has cut away there. Letters are seen in what they cut, so that it leaves the
- * pointer to them wherever it lies in the stack.
+ * whose copies stand elsewhere, compositions that are empty there, and what a mask or a stencil has cut away. Letters
+ * are seen in what they cut, so that it leaves the pointer to them wherever it lies in the stack.
  */
 export function isSeenThrough(layer: Layer, comp: Composition, project: MediaSources, point: Vec2, t: number): boolean {
   const { adjustment, visible, type } = layer
@@ -54,7 +55,7 @@ export function isSeenThrough(layer: Layer, comp: Composition, project: MediaSou
   const place = layer.effects.length > 0 ? placeOnLayer(comp, project, layer, point, t) : null
   if (place && isOnCopies(comp, project, layer, place, t) === false) return true
   const isMasked = (masked: Layer) => isMaskedAt(masked, comp, project, point, t)
-  if (isMasked(layer)) return true
+  if (isMasked(layer) || isEmptyCompAt(layer, comp, project, point, t)) return true
   return stencilsOf(comp, layer, t).some(({ layerId, isInverted }) => {
     const stencil = findLayer(comp, layerId)
     if (!stencil) return false
@@ -67,6 +68,20 @@ export function isSeenThrough(layer: Layer, comp: Composition, project: MediaSou
 /** A null is only a handle, whatever its opacity. */
 function isFadedOut(layer: Layer, comp: Composition, t: number): boolean {
   return !layer.isNull && readTransform(comp, layer, layer.transform.opacity, 'opacity', t, true) <= 0
+}
+
+/** As most of one that was pre-composed from a button. Effects may show what is in it elsewhere. */
+function isEmptyCompAt(layer: Layer, comp: Composition, project: MediaSources, point: Vec2, t: number): boolean {
+  const { props, effects } = layer
+  if (props.type !== 'precomp' || props.precomp.holdsSource || effects.some(({ enabled }) => enabled)) return false
+  const child = project.compositions?.find(({ id }) => id === props.precomp.compId)
+  const place = child && placeOnLayer(comp, project, layer, point, t)
+  if (!place) return false
+  const inside = { ...project, compositions: project.compositions!.filter((other) => other !== child) }
+  const at = { x: place.x + child.width / 2, y: place.y + child.height / 2 }
+  const time = precompSourceTime(layer, child, t, makeEvaluationContext(comp))
+  const isSeen = (inner: Layer) => !inner.isNull && !isSeenThrough(inner, child, inside, at, time)
+  return topmostLayerAt(child, inside, at, time, isSeen) === null
 }
 
 const isStencil = ({ effectId }: { effectId: string }) => effectId === 'stencil'

@@ -152,6 +152,16 @@ describe('picking a layer', () => {
     expect(isPassed(layer('null', 'shape', {}, { nullLayer: true }), 0)).toBe(false)
   })
 
+  it('leaves the pointer to what is seen beside the content of a composition, at the time that is shown', () => {
+    const child = createComposition({ width: 360, height: 200, duration: 10 })
+    const button = moved(shape('button', 'rectangle', {}, { inPoint: 2 }), { position: at(300, 100) })
+    const sources = { ...project, compositions: [{ ...child, layers: [button] }] }
+    const scene = layer('scene', 'precomp', { inPoint: 1 }, { compId: child.id })
+    const isPassed = (x: number, t: number) =>
+      isSeenThrough(scene, { ...comp, layers: [scene] }, sources, { x, y: 100 }, t)
+    expect([isPassed(180, 4), isPassed(300, 4), isPassed(300, 2)]).toEqual([true, false, true])
+  })
+
   it('follows depth, not the stack, among 3D layers', () => {
     const square = (id: string, z: number) =>
       moved(shape(id, 'rectangle', {}, { threeD: true }), { position: at(180, 100, z) })

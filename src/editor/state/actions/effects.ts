@@ -133,20 +133,25 @@ const lengthOf = ({ inPoint, outPoint }: Span) => outPoint - inPoint
  * What is pasted onto all pieces of a cut layer runs on through them, as through the layer that they were. What comes
  * from a piece itself, or from something as short, is for each of them.
  */
-function shotOf(layer: Layer, source: Layer, comp: Composition, layerIds: readonly string[]): Span {
+function shotOf(layer: Layer, source: Layer, comp: Composition, layerIds: ReadonlySet<string>): Span {
   const pieces = picturePiecesOf(layer, comp.layers)
   if (pieces.some(({ id }) => id === source.id)) return layer
-  const pasted = pieces.filter(({ id }) => layerIds.includes(id))
+  const pasted = pieces.filter(({ id }) => layerIds.has(id))
   const inPoint = Math.min(...pasted.map((piece) => piece.inPoint))
   const outPoint = Math.max(...pasted.map((piece) => piece.outPoint))
   return lengthOf(source) > (outPoint - inPoint) / 2 ? { inPoint, outPoint } : layer
 }
 
-/** How much later than on its source an effect's animation belongs in a shot, which is 0 where its own times serve. */
-function delayOn(layer: Span, source: Layer, holder: KeyHolder, comp: Composition): number {
-  const times = [...animatedPropertiesOfEffect(holder)].flatMap(({ property }) =>
-    property.keyframes.map(({ time }) => time),
-  )
+function keyTimesOf(holders: readonly KeyHolder[]): number[] {
+  const properties = holders.flatMap((holder) => [...animatedPropertiesOfEffect(holder)])
+  return properties.flatMap(({ property }) => property.keyframes.map(({ time }) => time))
+}
+
+const beginsLate = (times: readonly number[], { inPoint, outPoint }: Span) =>
+  Math.min(...times) > (inPoint + outPoint) / 2
+
+/** How much later than on their source keyframes belong in a shot, which is 0 where their own times serve there. */
+function delayOn(layer: Span, source: Layer, times: readonly number[], comp: Composition): number {
   const [first, last] = [Math.min(...times), Math.max(...times)]
   const isWithinSource = hasReached(first, source.inPoint) && hasReached(source.outPoint, last)
   // What moves only before a layer begins or after it has ended would never be seen to move on it.
@@ -156,13 +161,12 @@ function delayOn(layer: Span, source: Layer, holder: KeyHolder, comp: Compositio
   const shorter = Math.min(lengthOf(layer), lengthOf(source))
   const isElsewhere = isBeside || (shared < shorter / 2 && isWithinSource)
   // What leads out of one shot leads out of the other, too, however long that is.
-  const isEnding =
-    isWithinSource && hasReached(last + 1 / comp.fps, source.outPoint) && first > (source.inPoint + source.outPoint) / 2
+  const isEnding = isWithinSource && hasReached(last + 1 / comp.fps, source.outPoint) && beginsLate(times, source)
   if (isEnding && (isElsewhere || !findLayer(comp, source.id))) return layer.outPoint - source.outPoint
   return isElsewhere ? layer.inPoint - source.inPoint : 0
 }
 
-function pasteOnto(draft: EditorStoreState, layer: Layer, copied: CopiedEffects, layerIds: readonly string[]) {
+function pasteOnto(draft: EditorStoreState, layer: Layer, copied: CopiedEffects, layerIds: ReadonlySet<string>) {
   const project = plainRecord(draft.project)
   const comp = getActiveComp(project)!
   const { sourceLayerId, sourceLayer } = copied
@@ -180,8 +184,11 @@ function pasteOnto(draft: EditorStoreState, layer: Layer, copied: CopiedEffects,
     pinned = copyRecord(pinned) as PinnedGroupSnapshot[]
     const holders = [...moved, ...pinned.map(({ id, props }) => ({ id, params: props }))]
     const shot = shotOf(findLayer(comp, layer.id)!, sourceLayer, comp, layerIds)
-    // A pulse at the start and a wipe at the end each find their own place.
-    for (const holder of holders) delayKeyframes([holder], delayOn(shot, sourceLayer, holder, comp))
+    const isLate = (holder: KeyHolder) => beginsLate(keyTimesOf([holder]), sourceLayer)
+    // A pulse at the start and a wipe at the end each find their own place. A wipe and its flash stay together.
+    for (const part of [holders.filter((holder) => !isLate(holder)), holders.filter(isLate)]) {
+      delayKeyframes(part, delayOn(shot, sourceLayer, keyTimesOf(part), comp))
+    }
   }
   const newIds = addCopies(draft, layer, sources, sourceLayer)
   const isHere = new Set(comp.layers.map(({ id }) => id))
@@ -199,9 +206,10 @@ function pasteEffects(layerIds: readonly string[]) {
   if (copied?.kind !== 'effects') return
   changeDocument((draft) => {
     const layers = plainRecord(getActiveComp(draft.project))?.layers
-    for (const layerId of new Set(layerIds)) {
+    const pastedIds = new Set(layerIds)
+    for (const layerId of pastedIds) {
       const layer = findActiveLayer(draft.project, layerId)
-      if (layer && !isSoloMuted(plainRecord(layer), layers)) pasteOnto(draft, layer, copied, layerIds)
+      if (layer && !isSoloMuted(plainRecord(layer), layers)) pasteOnto(draft, layer, copied, pastedIds)
     }
   })
 }

@@ -1,3 +1,4 @@
+import { isSameValue } from '../../base/same-value.ts'
 import type { CharacterStyle, StyleRun } from '../../document/records/layer-types.ts'
 import {
   applyRunStyle,
@@ -31,6 +32,8 @@ interface DeletedCharacters {
   text: string
   at: number
   style: CharacterStyle
+  /** Of the others: where they were styled anew since, what is typed is like them. */
+  runs: readonly StyleRun[]
 }
 
 // Only styled ones. What is typed in their place next takes their style, as new cents after a price.
@@ -81,10 +84,11 @@ export function styleRunsAfterTextEdit(
   const shifted = shiftRunsForEdit(runs, at, removed, inserted)
   const style = styleAtIndex(runs, at)
   const last = deleted
-  deleted = inserted === 0 && Object.keys(style).length > 0 ? { layerId, text: after, at, style } : null
+  deleted = inserted === 0 && Object.keys(style).length > 0 ? { layerId, text: after, at, style, runs: shifted } : null
   if (inserted === 0) return shifted
   // What replaces characters looks like the first of them, also where they were deleted before.
-  const isInTheirPlace = last?.layerId === layerId && last.text === before && last.at === at
+  const isInTheirPlace =
+    last?.layerId === layerId && last.text === before && last.at === at && isSameValue(last.runs, runs ?? [])
   const replaced = removed > 0 ? style : isInTheirPlace ? last.style : null
   return replaced ? applyRunStyle(shifted, at, at + inserted, { ...NO_STYLE, ...replaced }) : shifted
 }

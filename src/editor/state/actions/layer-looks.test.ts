@@ -68,6 +68,10 @@ describe('the style of a text', () => {
       texts.reduce((runs, text, i) => styleRunsAfterTextEdit('title', runs, texts[i - 1] ?? '7.49', text), cents)
     expect(type('7.4', '7.', '7.9', '7.95')).toEqual(cents)
     expect(type('7.4', '7.', '17.', '17.9')).toEqual([])
+    // The rest has got another style before they are typed.
+    type('7.4', '7.')
+    const rest: StyleRun[] = [{ start: 0, end: 2, italic: true }]
+    expect(styleRunsAfterTextEdit('title', rest, '7.', '7.9')).toEqual([{ start: 0, end: 3, italic: true }])
   })
 
   it('stays with the cents when the text gets other prices, and never with a part of a number', () => {

@@ -55,7 +55,8 @@ function withOwnSources(project: Project, layers: readonly Layer[], copied: read
     const same =
       (filePath && candidates.find((asset) => asset.filePath === filePath)) ||
       (importKey && candidates.find((asset) => asset.importKey === importKey)) ||
-      candidates.findLast(({ importedId }) => importedId === assetId)
+      // Parts of drawings have neither; with one, it is another picture by now.
+      candidates.findLast((asset) => asset.importedId === assetId && !asset.importKey && !importKey)
     if (!same) return layer
     const own = copyRecord(layer)
     writeSource(own, same.id)

@@ -240,18 +240,22 @@ it('shows compositions and pictures that the other project has imported, where t
   openTestComp([testLayer('text', 'claim')], { id: 'logo', name: 'Logo' })
   // A layer of a drawing has no file of its own.
   actions.addAsset({ id: 'part', name: 'emblem', type: 'image' })
+  actions.addAsset({ id: 'photo', name: 'photo', type: 'image', importKey: 'first' })
   actions.setActiveComp(actions.createComp())
-  actions.copyLayers([actions.addCompAsLayer('logo'), actions.addLayer('image', { assetId: 'part', name: 'emblem' })])
+  const pictures = ['part', 'photo'].map((assetId) => actions.addLayer('image', { assetId, name: assetId }))
+  actions.copyLayers([actions.addCompAsLayer('logo'), ...pictures])
   const { project } = editorStore.getState()
   openTestComp([])
-  expect(actions.pasteLayers()).toHaveLength(2)
+  expect(actions.pasteLayers()).toHaveLength(3)
   const { name, compositions, assets } = await reidentifyProject(project, new Map(), 'end.qvel')
   actions.mergeProjectAsFolder(name, compositions, assets)
   actions.duplicateComp(compositions[0]!.id)
   actions.setActiveComp('comp')
-  expect(actions.pasteLayers()).toEqual([])
+  // Another picture has taken its place there.
+  actions.replaceAsset(assets[1]!.id, { importKey: 'second' })
+  expect(actions.pasteLayers().map((layer) => layer.name)).toEqual(['photo'])
   expect(layerNamed('Logo').props).toMatchObject({ precomp: { compId: compositions[0]!.id } })
-  expect(layerNamed('emblem').props).toMatchObject({ image: { assetId: assets[0]!.id } })
+  expect(layerNamed('part').props).toMatchObject({ image: { assetId: assets[0]!.id } })
 })
 
 describe('pasted keyframes', () => {

@@ -83,13 +83,17 @@ export function styleRunsAfterTextEdit(
   if (before === '' && Object.keys(typed).length > 0) return runOf(typed, inserted)
   const shifted = shiftRunsForEdit(runs, at, removed, inserted)
   const style = styleAtIndex(runs, at)
-  const last = deleted
-  deleted = inserted === 0 && Object.keys(style).length > 0 ? { layerId, text: after, at, style, runs: shifted } : null
-  if (inserted === 0) return shifted
-  // What replaces characters looks like the first of them, also where they were deleted before.
+  if (inserted === 0) {
+    deleted = Object.keys(style).length > 0 ? { layerId, text: after, at, style, runs: shifted } : null
+    return shifted
+  }
   const isInTheirPlace =
-    last?.layerId === layerId && last.text === before && last.at === at && isSameValue(last.runs, runs ?? [])
-  const replaced = removed > 0 ? style : isInTheirPlace ? last.style : null
+    deleted?.layerId === layerId &&
+    deleted.text === before &&
+    deleted.at === at &&
+    isSameValue(deleted.runs, runs ?? [])
+  // What replaces characters looks like the first of them, also where they were deleted before.
+  const replaced = removed > 0 ? style : isInTheirPlace && deleted!.style
   return replaced ? applyRunStyle(shifted, at, at + inserted, { ...NO_STYLE, ...replaced }) : shifted
 }
 

@@ -68,8 +68,9 @@ describe('the style of a text', () => {
       texts.reduce((runs, text, i) => styleRunsAfterTextEdit('title', runs, texts[i - 1] ?? '7.49', text), cents)
     expect(type('7.4', '7.', '7.9', '7.95')).toEqual(cents)
     expect(type('7.4', '7.', '17.', '17.9')).toEqual([])
-    // The rest has got another style before they are typed.
-    type('7.4', '7.')
+    // Also when the first try is undone, but not where the rest has got another style.
+    const typed = [type('7.4', '7.', '7.8'), styleRunsAfterTextEdit('title', [], '7.', '7.9')]
+    expect(typed).toEqual([[{ start: 2, end: 3, bold: true }], [{ start: 2, end: 3, bold: true }]])
     const rest: StyleRun[] = [{ start: 0, end: 2, italic: true }]
     expect(styleRunsAfterTextEdit('title', rest, '7.', '7.9')).toEqual([{ start: 0, end: 3, italic: true }])
   })

@@ -1,5 +1,5 @@
 import { withFrameMemory } from '../../../document/evaluation/frame-memory.ts'
-import { hitTestLayers, isMaskedAt, isSeenThrough } from '../../../document/layers/hit-test.ts'
+import { hitTestLayers, isMaskedAt, isSeenThrough, topmostLayerAt } from '../../../document/layers/hit-test.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { isLayerLockedInComp } from '../../../document/records/solo-and-lock.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
@@ -38,8 +38,9 @@ export function layerUnder(scene: DragScene, point: Vec2): Layer | null {
 
 /** The layer itself where nothing lies below it. */
 function layerSeenThrough({ comp, project, time }: DragScene, layer: Layer, point: Vec2): Layer {
-  const seen = comp.layers.filter((other) => !isSeenThrough(other, comp, project, point, time)).map(({ id }) => id)
-  return hitTestLayers(comp, project, point, time, seen) ?? layer
+  const isSeen = (other: Layer) =>
+    !isLayerLockedInComp(other, comp) && !isSeenThrough(other, comp, project, point, time)
+  return topmostLayerAt(comp, project, point, time, isSeen) ?? layer
 }
 
 /** The selected layers' boxes, as far as they can be changed. */

@@ -310,14 +310,15 @@ describe('handles', () => {
     expect(valueOf('a', 'scale')).toEqual(near(150, 150))
   })
 
-  it('lengthen a thin line by the middle of its end, and leave the rest to move it by', async () => {
+  it('only lengthen a thin line, also with a trembling hand, and leave the rest to move it by', async () => {
     const line = testLayer('shape', 'line', {}, { shapeSize: { x: 4, y: 200 }, defaultStrokeWidth: 0 })
     open({ ...line, transform: { ...line.transform, position: staticProperty({ x: 300, y: 300 }) } })
     editorStore.setState({ selectedLayerIds: ['line'] })
-    await drag({ x: 300, y: 400 }, [{ x: 300, y: 500 }])
+    await drag({ x: 302, y: 400 }, [{ x: 306, y: 500 }])
     expect([valueOf('line', 'scale'), valueOf('line', 'position')]).toEqual([near(100, 200), near(300, 300)])
     await drag({ x: 300, y: 400 }, [{ x: 350, y: 400 }])
-    expect([valueOf('line', 'scale'), valueOf('line', 'position')]).toEqual([near(100, 200), near(350, 300)])
+    await drag({ x: 352, y: 300 }, [{ x: 402, y: 300 }])
+    expect([valueOf('line', 'scale'), valueOf('line', 'position')]).toEqual([near(100, 200), near(400, 300)])
   })
 
   it('turn from beside the corners, past whole turns and in steps', async () => {

@@ -113,6 +113,8 @@ class DependencyCollector {
     const usesNumbers = /\blayer\b/.test(withoutNames) || formula.includes('\\')
     if (usesNumbers) this.#texts.set('order', JSON.stringify(layers.map(({ id, name }) => [id, name])))
     for (const layer of layers) if (usesNumbers || isNamed(layer, formula)) this.#add(layer, 'whole')
+    if (formula.includes('activeCamera'))
+      for (const layer of layers) if (isCameraLayer(layer)) this.#add(layer, 'whole')
   }
 }
 

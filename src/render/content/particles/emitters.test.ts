@@ -288,6 +288,10 @@ describe('what a simulation depends on', () => {
     for (const linked of [link, formula]) {
       expect(signature({ emitter: linked, other: faded })).not.toBe(signature({ emitter: linked }))
     }
+    const follower = modified({ id: 'm', type: 'formula', expression: 'thisComp.activeCamera.position[0]' })
+    const camera = (): Layer => ({ ...createLayer('camera', createComposition()), id: 'other' })
+    const following = (other: () => Layer) => signature({ emitter: follower, other })
+    expect(following(() => moved(camera()))).not.toBe(following(camera))
   })
 
   it('is the pieces that the layers within a hull were cut into', () => {

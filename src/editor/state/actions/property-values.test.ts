@@ -7,6 +7,7 @@ import { styleSnapshotAt } from '../../../document/text/style-snapshots.ts'
 import { editorStore } from '../editor-store.ts'
 import { forgetNewLayerStyles, rememberedPaints } from '../new-layer-styles.ts'
 import { getPropertyAtPath } from '../properties/property-access.ts'
+import { followDrag } from '../properties/value-edits.ts'
 import { actions, layerNamed, openTestComp, testLayer } from '../testing/test-store.ts'
 
 const keysAt = (values: Record<number, PropertyValue>): Keyframe[] =>
@@ -72,6 +73,8 @@ describe('setPropertyValue', () => {
       actions.setPropertyValue('a', 'transform.opacity', 25 + step / 10, 2, { interactive: true })
     }
     expect(valuesOf('transform.opacity')).toEqual([25, 35, 45])
+    // Angles would show minus zero.
+    expect(followDrag(0.3, 0.1, -0.2)).toBe(0)
     actions.setPropertyValue('a', 'transform.opacity', 50, 2)
     expect(valuesOf('transform.opacity')).toEqual([50, 50, 50])
     actions.setPropertyValue('a', 'transform.position', { x: 999, y: 130 }, 2, { interactive: true, axis: 'y' })

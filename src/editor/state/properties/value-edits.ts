@@ -30,7 +30,7 @@ function replaceAxis(vector: Vector, axis: AxisName, source: Vector): Vector {
 
 /** Rounded, as the many steps of a drag would add up to 296.99999999999983, which a formula counts as 296. */
 function followNumber(value: number, from: number, to: number): number {
-  return Number((value + to - from).toFixed(9))
+  return Number((value + to - from).toFixed(9)) + 0
 }
 
 /** A value that another one of its property was dragged along with, from `from` to `to`. Null when they don't fit. */

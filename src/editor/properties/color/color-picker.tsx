@@ -59,6 +59,8 @@ export function ColorPicker({ value, onChange, showOpacity = true, pickedProject
   const eyedropper = useEyedropper((color) => commitRgb(color), pickedProject)
   const previewRef = useColorClipboardTarget(value, commitRgb)
   const restore = () => commitAlpha(value.a)
+  /** The same one again, as beyond the end of its range, would count as a choice of the colour, for all layers. */
+  const setAlpha = (a: number) => a !== value.a && commitAlpha(a)
   const setChannel = (channel: keyof Rgb) => (v: number) => commitRgb({ ...value, [channel]: clamp01(v / 255) })
   return (
     <div className={styles.picker}>
@@ -143,7 +145,7 @@ export function ColorPicker({ value, onChange, showOpacity = true, pickedProject
             suffix="%"
             value={100 * value.a}
             max={100}
-            onChange={(v) => commitAlpha(clamp01(v / 100))}
+            onChange={(v) => setAlpha(clamp01(v / 100))}
           />
         )}
       </div>

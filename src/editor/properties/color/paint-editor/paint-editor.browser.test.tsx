@@ -105,6 +105,21 @@ it('colours all that is selected, whichever layer was selected last', () => {
   ])
 })
 
+it('leaves layers their own colours when an opacity is dragged past its end', async () => {
+  const [a, b] = [store().addLayer('shape')!, store().addLayer('shape')!]
+  const blue = { r: 0, g: 0, b: 1, a: 0.5 }
+  store().setPropertyValue(a, 'props.shape.fill', { ...red, a: 0.5 })
+  store().setPropertyValue(b, 'props.shape.fill', blue)
+  store().selectLayers([a, b])
+  store().openColorEditor(a, 'fill')
+  await vi.waitFor(() => expect(named('Opacity')).toBeTruthy())
+  await mouse.moveTo(centerOf(named('Opacity')))
+  await mouse.press()
+  for (const way of [200, 100, 100]) await mouse.moveBy(way, 0)
+  await mouse.release()
+  expect([fillOf(a).fill.value, fillOf(b).fill.value]).toEqual([red, { ...blue, a: 1 }])
+})
+
 it('makes a gradient of the colour of an effect', async () => {
   const layer = store().addLayer('shape')!
   store().addEffect(layer, 'fill', defaultEffectParams(EffectRegistry.get('fill')!))

@@ -132,14 +132,14 @@ export class PitchShifter {
       const nearest = CLOSEST + ROOM
       const farthest = isHitHeard ? Math.min(this.#reach, this.#hitDistance - ATTACK) : this.#reach
       this.#jumpTo(this.#alikeDistance(nearest, farthest), fade)
-    } else if (this.#distance >= this.#reach) this.#jumpTo(this.#alikeDistance(0, this.#search), fade)
+    } else if (this.#distance >= this.#reach) this.#jumpTo(this.#alikeDistance(0, this.#search, ratio < 1), fade)
     else if (ratio < 1 && this.#distance >= this.#nextLook) this.#jumpEarly(fade)
   }
 
   /** Long jumps leave out whole beats of a buzz or tremolo, which then swells and fades at a pace of its own. */
   #jumpEarly(fade: number) {
-    const distance = this.#alikeDistance(0, this.#search)
-    if (this.#differenceAt(Math.floor(distance)) < ALIKE) this.#jumpTo(distance, fade)
+    const distance = this.#alikeDistance(0, this.#search, true)
+    if (this.#shapeDifferenceAt(Math.floor(distance)) < ALIKE) this.#jumpTo(distance, fade)
     else this.#nextLook = this.#distance + ROOM
   }
 
@@ -150,19 +150,35 @@ export class PitchShifter {
     this.#nextLook = this.#search + ROOM
   }
 
-  /** Where the sound is most like that which is read now. */
-  #alikeDistance(from: number, to: number): number {
+  /**
+   * Where the sound is most like that which is read now. A lower sound jumps ahead and may be louder there; a higher one
+   * jumps back, where a louder place would let a hit that fades be heard again.
+   */
+  #alikeDistance(from: number, to: number, isLower = false): number {
     const part = this.#distance % 1
     let [best, least] = [from, Infinity]
     for (let distance = from; distance <= to; distance += STRIDE) {
-      const difference = this.#differenceAt(distance)
+      const difference = isLower ? this.#shapeDifferenceAt(distance) : this.#differenceAt(distance, least)
       if (difference < least) [best, least] = [distance, difference]
     }
     return best + part
   }
 
+  /** Between what is read now and what lies at a distance; not to its end once it's more than `limit`. */
+  #differenceAt(distance: number, limit: number): number {
+    const here = this.#writeIndex - Math.floor(this.#distance)
+    const there = this.#writeIndex - distance
+    let difference = 0
+    for (const buffer of this.#buffers) {
+      for (let back = 0; back < COMPARED && difference < limit; back += STRIDE) {
+        difference += (buffer[(there - back) & MASK]! - buffer[(here - back) & MASK]!) ** 2
+      }
+    }
+    return difference
+  }
+
   /** Between the shapes of the wave that is read now and of that at a distance, however loud they are. */
-  #differenceAt(distance: number): number {
+  #shapeDifferenceAt(distance: number): number {
     const here = this.#writeIndex - Math.floor(this.#distance)
     const there = this.#writeIndex - distance
     let [common, power, otherPower] = [0, 1e-12, 1e-12]

@@ -49,6 +49,16 @@ describe('a shifted pitch', () => {
     for (const [index, hit] of hits.entries()) expect(Math.abs(hit - beats[index]!)).toBeLessThan(960)
   })
 
+  it.each([3, 7, 12])('lets a hit fade without hearing it again: %i semitones', (semitones) => {
+    const input = wave(1500, 15_000).map((sample, i) => sample * Math.exp(-i / 1500))
+    const output = new Float32Array(15_000)
+    new PitchShifter().process([input], [output], 2 ** (semitones / 12))
+    const levels = Array.from({ length: 20 }, (_, part) =>
+      Math.hypot(...output.subarray(2400 + part * 480).subarray(0, 480)),
+    )
+    for (const [part, level] of levels.slice(1).entries()) expect(level).toBeLessThan(levels[part]!)
+  })
+
   it.each([{}, { search: 1024, isSmooth: true }])('lets a buzz pulse as evenly as it does: %o', (options) => {
     for (const [semitones, frequency, pulse] of [
       [-12, 220, 14],

@@ -209,6 +209,52 @@ it.each([
   }
 })
 
+it.each([
+  ['child', 'parent', 'skewed, too'],
+  ['3d', '3d parent', 'mirrored in depth'],
+])('brings back the numbers of what leaves a mirrored parent: %s, %s that is %s', (id, parentId) => {
+  actions.updateLayer('keyed', ({ transform: own }) => {
+    Object.assign(own, { rotation: staticProperty(45), scale: staticProperty({ x: 100, y: 50 }) })
+  })
+  actions.updateLayer('parent', (layer) => {
+    Object.assign(layer.transform, { rotation: staticProperty(45), scale: staticProperty({ x: -100, y: 100 }) })
+    layer.parentId = 'keyed'
+  })
+  actions.updateLayer('3d parent', ({ transform: own }) => {
+    Object.assign(own, { rotation: staticProperty(120), scale: staticProperty({ x: 100, y: 100, z: -100 }) })
+    delete own.orientation
+  })
+  actions.updateLayer('3d', ({ transform: own }) => {
+    delete own.orientation
+  })
+  const numbers = () => {
+    const { orientation, rotation, scale } = layerNamed(id).transform
+    return rounded([rotation.value, scale.value.x, scale.value.y, ...Object.values(orientation?.value ?? [0, 0, 0])])
+  }
+  const before = numbers()
+  for (const next of [parentId, null]) actions.setLayerParent(id, next)
+  expect(numbers()).toEqual(before)
+})
+
+it.each([
+  ['child', 'parent'],
+  ['3d', '3d parent'],
+])('leaves no layer with a negative size when its mirrored parent has turned meanwhile: %s', (id, parentId) => {
+  actions.updateLayer('3d parent', ({ transform: own }) => {
+    delete own.orientation
+  })
+  actions.setPropertyValue(parentId, 'transform.scale', { x: -100, y: 100, z: 100 })
+  for (const [next, angle] of [
+    [parentId, 0],
+    [null, 170],
+  ] as const) {
+    actions.setPropertyValue(parentId, 'transform.rotation', angle)
+    actions.setLayerParent(id, next)
+  }
+  const { x, y } = layerNamed(id).transform.scale.value
+  expect([x, y]).toEqual([expect.closeTo(100), expect.closeTo(100)])
+})
+
 it('keeps count of the turns that a wheel has made when it joins and leaves a mirrored parent', () => {
   actions.setPropertyValue('parent', 'transform.scale', { x: -100, y: 100 })
   actions.setPropertyValue('child', 'transform.rotation', -780)

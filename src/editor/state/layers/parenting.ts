@@ -1,5 +1,5 @@
 import { invertLayerMatrix, multiplyAffine2D } from '../../../document/geometry/affine-2d.ts'
-import { invertMat4, multiplyMat4 } from '../../../document/geometry/matrix-math.ts'
+import { decomposeRotationScale, invertMat4, multiplyMat4 } from '../../../document/geometry/matrix-math.ts'
 import { parentMatrix2D, parentWorldMatrixOrNull } from '../../../document/layers/parent-matrices.ts'
 import { staticProperty } from '../../../document/layers/layer-factory.ts'
 import { readTransform } from '../../../document/layers/transform-values.ts'
@@ -90,14 +90,14 @@ export function changeParentKeepingLook(
     const inverse = next && invertMat4(next)
     if (next && !inverse) return
     const matrix = old && inverse ? multiplyMat4(inverse, old) : (old ?? inverse)
-    if (matrix) rebaseTransform3D(layer, matrix)
+    if (matrix) rebaseTransform3D(layer, matrix, !!old && decomposeRotationScale(old).scale.y < 0)
   } else {
     const old = reversible(parentMatrix2D, invertLayerMatrix, before)
     const next = reversible(parentMatrix2D, invertLayerMatrix, after)
     const inverse = next && invertLayerMatrix(next)
     if (next && !inverse) return
     const matrix = old && inverse ? multiplyAffine2D(inverse, old) : (old ?? inverse)
-    if (matrix) rebaseTransform2D(layer, matrix, time)
+    if (matrix) rebaseTransform2D(layer, matrix, time, !!old && old[0] * old[3] < old[1] * old[2])
   }
 }
 

@@ -140,10 +140,19 @@ export function changeAmounts<T extends number | Vector>(
 }
 
 /**
+ * Whether a mirror, given by its shares of x in x and of y in y, goes into a layer's width instead of its height. On the
+ * way out, it takes back the one that it made negative, however the parent has turned since.
+ */
+function mirrorsWidth({ scale }: Layer['transform'], isLeaving: boolean, xInX: number, yInY: number) {
+  const { x, y } = scale.value
+  return isLeaving && x * y < 0 ? x < 0 : xInX < -1e-9 && yInY > 1e-9
+}
+
+/**
  * Bakes a matrix into position, rotation and scale, all keyframes included. What is skewed by it is exact only in the
  * direction that the layer has at the time.
  */
-export function rebaseTransform2D(layer: Layer, matrix: Affine2D, time: number): void {
+export function rebaseTransform2D(layer: Layer, matrix: Affine2D, time: number, leavesMirror: boolean): void {
   if (isIdentity(matrix, IDENTITY)) return
   const { position, rotation, scale } = layer.transform
   const angle = interpolateKeyframes(rotation, time)
@@ -154,7 +163,7 @@ export function rebaseTransform2D(layer: Layer, matrix: Affine2D, time: number):
   // In a mirror, what turns clockwise turns the other way, with all the turns that it has made.
   const direction = matrix[0] * matrix[3] < matrix[1] * matrix[2] ? -1 : 1
   // One that swaps left and right makes the width negative: a negative height would stand on its head, turned by 180°.
-  const side = direction < 0 && matrix[0] < -1e-9 ? -1 : 1
+  const side = direction < 0 && mirrorsWidth(layer.transform, leavesMirror, matrix[0], matrix[3]) ? -1 : 1
   const parts = ([a, b, c, d]: Affine2D) => decomposeMatrix2D([side * a, side * b, side * c, side * d, 0, 0])
   const { rotDeg, sx, sy } = parts(turned)
   const turnedAngle = nearestEquivalentAngle(rotDeg, direction * angle + parts(matrix).rotDeg)
@@ -188,12 +197,12 @@ function mirrorTurns({ orientation, xRotation, yRotation, rotation }: Layer['tra
   }
 }
 
-export function rebaseTransform3D(layer: Layer, matrix: Mat4): void {
+export function rebaseTransform3D(layer: Layer, matrix: Mat4, leavesMirror: boolean): void {
   if (isIdentity(matrix, IDENTITY_MAT4)) return
   let { rotation, scale } = decomposeRotationScale(matrix)
   const isMirrored = scale.y < 0
   // As in 2D, left and right are swapped in the width.
-  const isSideways = isMirrored && rotation[0] < -1e-9
+  const isSideways = isMirrored && mirrorsWidth(layer.transform, leavesMirror, matrix[0], matrix[5])
   if (isSideways) {
     rotation = multiplyMat4(rotation, HALF_TURN)
     scale = { x: -scale.x, y: -scale.y, z: scale.z }

@@ -261,40 +261,6 @@ it('shows a picture as large as it was when it comes back after others, also in 
   expect(drawnWorldMatrix(activeComp(), layerNamed('label'), 0)).toEqual(before)
 })
 
-it('holds pictures of other proportions at the same edge with their children, and elsewhere where the others were held', () => {
-  openTestComp([testLayer('image', 'cover', {}, { assetId: 'clip' }), testLayer('text', 'tab', { parentId: 'cover' })])
-  actions.addAsset({ ...clip, type: 'image', width: 320, height: 180 })
-  actions.setPropertyValue('cover', 'transform.anchor', { x: -160, y: 30 }, 0)
-  actions.setPropertyValue('tab', 'transform.position', { x: 80, y: 10 }, 0)
-  const places = [
-    [200, 300],
-    [500, 300],
-    [640, 360],
-    [320, 180],
-  ].map(([width, height]) => {
-    actions.replaceAsset('clip', { width, height })
-    return [layerNamed('cover').transform.anchor.value, layerNamed('tab').transform.position.value]
-  })
-  expect(places).toEqual([
-    [
-      { x: -100, y: 30 },
-      { x: 50, y: 10 },
-    ],
-    [
-      { x: -250, y: 30 },
-      { x: 125, y: 10 },
-    ],
-    [
-      { x: -320, y: 60 },
-      { x: 160, y: 20 },
-    ],
-    [
-      { x: -160, y: 30 },
-      { x: 80, y: 10 },
-    ],
-  ])
-})
-
 it('keeps sizes that are driven or followed when a larger version of a picture comes', () => {
   openTestComp([
     testLayer('image', 'scan', {}, { assetId: 'clip' }),

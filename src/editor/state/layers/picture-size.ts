@@ -10,10 +10,10 @@ import type { Affine2D } from '../../../document/records/geometry-types.ts'
 import type { EffectInstance, Layer } from '../../../document/records/layer-types.ts'
 import type { Tracker, VideoTracking } from '../../../document/records/tracking-types.ts'
 import { actsAsAdjustmentLayer, isPathValue, isVec2 } from '../../../document/records/value-predicates.ts'
-import type { PropertyValue, Vec2, Vector } from '../../../document/records/value-types.ts'
+import type { PropertyValue, Vec2 } from '../../../document/records/value-types.ts'
 import { normalizePuppetPins } from '../../../render/content/puppet/puppet-pins.ts'
 import { scaleInParent, scaleLinksTo, scaleProperty } from '../properties/property-scaling.ts'
-import { changePositions, changeValues } from '../properties/transform-rebasing.ts'
+import { changeValues } from '../properties/transform-rebasing.ts'
 import { plainRecord } from '../working-copy.ts'
 import { layerAssetId } from './source-range.ts'
 
@@ -36,8 +36,8 @@ function enlargement(from: PictureSize, to: PictureSize): Affine2D | null {
 /**
  * Once a layer shows its picture in another size: it takes up the same place in the composition as before, and so do
  * its children. Its masks, trackers, anchor and the points and lengths of its effects go on lying where they did in the
- * picture. Pictures of other proportions are others, and change nothing but what bends the whole of them and what holds
- * them at an edge. Whatever the layer showed before comes back as large as it was then.
+ * picture. Pictures of other proportions are others, and change nothing but what bends the whole of them. Whatever the
+ * layer showed before comes back as large as it was then.
  */
 export function keepPlacesInPicture(comp: Composition, layer: Layer, from: PictureSize, to: PictureSize): void {
   const earlier = to.placeInDocument ? [] : (plainRecord(layer).earlierPictures ?? [])
@@ -46,7 +46,6 @@ export function keepPlacesInPicture(comp: Composition, layer: Layer, from: Pictu
   if (same !== from) {
     fitMeshes(layer.effects, from, same ?? to)
     scalePins(layer.effects, pinScale)
-    if (!to.placeInDocument) keepAnchorOnEdge(comp, layer, from, same ?? to)
   }
   const matrix = (same && enlargement(same, to)) ?? IDENTITY_AFFINE
   const [x, , , y] = matrix
@@ -153,22 +152,6 @@ function pinSpread(from: PictureSize, to: PictureSize): number {
   const [x, y] = [(to.width ?? 0) / (from.width ?? 0), (to.height ?? 0) / (from.height ?? 0)]
   const scale = Math.max(Math.min(x, y), Math.min(1, Math.max(x, y)))
   return !to.placeInDocument && scale > 0 && scale < Infinity ? scale : 1
-}
-
-/**
- * A book's cover goes on hanging on the spine, and a figure standing on the floor, however large the next one is. Their
- * children keep their places between the edges.
- */
-function keepAnchorOnEdge({ layers }: Composition, { id, transform }: Layer, from: PictureSize, to: PictureSize) {
-  const { anchor } = transform
-  const held = anchor.keyframes[0]?.value ?? anchor.value
-  const growth = (place: number, before = 0, now = 0) =>
-    before > 0 && now > 0 && Math.abs(Math.abs(place) - before / 2) < 1 ? now / before : 1
-  const [x, y] = [growth(held.x, from.width, to.width), growth(held.y, from.height, to.height)]
-  if (x === 1 && y === 1) return
-  const spread = (point: Vector) => ({ ...point, x: point.x * x, y: point.y * y })
-  changePositions(anchor, spread, spread)
-  for (const child of layers) if (child.parentId === id) changePositions(child.transform.position, spread, spread)
 }
 
 function scalePins(effects: readonly EffectInstance[], scale: number) {

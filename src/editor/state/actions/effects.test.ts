@@ -215,30 +215,6 @@ it('gives a transition that is pasted onto the shots around it the same place in
   ])
 })
 
-it('gives a pulse at the start and a wipe at the end of a shot their own places in others, through their cuts', () => {
-  const span = (id: string, inPoint: number, outPoint: number, cutGroup?: string) =>
-    testLayer('solid', id, { inPoint, outPoint, ...(cutGroup && { cutGroup }) })
-  const clip = { ...span('clip', 0, 12), effects: ['pulse', 'flash', 'wipe'].map((id) => effect(id, 'Blur')) }
-  openTestComp([clip, span('short', 0, 4), span('later', 12, 16), span('cut', 0, 5, 'c'), span('rest', 5, 12, 'c')])
-  for (const time of [1, 2]) actions.addOrUpdateKeyframe('clip', 'effects.pulse.amount', time, time)
-  for (const time of [11, 11.5]) actions.addOrUpdateKeyframe('clip', 'effects.flash.amount', time, time)
-  for (const time of [11, 12]) actions.addOrUpdateKeyframe('clip', 'effects.wipe.amount', time, time)
-  actions.copyEffects('clip', ['pulse', 'flash', 'wipe'])
-  const pasted = (...ids: string[]) => {
-    actions.pasteEffects(ids)
-    return ids.map((id) => [...new Set(listLayerKeyframeTimes(layerNamed(id)))].sort((a, b) => a - b))
-  }
-  expect(pasted('short', 'later', 'cut', 'rest')).toEqual([
-    [1, 2, 3, 3.5, 4],
-    [13, 14, 15, 15.5, 16],
-    [1, 2, 11, 11.5, 12],
-    [1, 2, 11, 11.5, 12],
-  ])
-  // Also in a longer one of another composition, where it would come in the middle.
-  openTestComp([span('long', 0, 20)])
-  expect(pasted('long')).toEqual([[1, 2, 19, 19.5, 20]])
-})
-
 it('lets what is pasted onto the next piece of a cut layer run on across the cut', () => {
   const pieces = [0, 5].map((inPoint) => testLayer('solid', `at ${inPoint}`, { inPoint, outPoint: inPoint + 5 }))
   openTestComp([{ ...pieces[0]!, effects: [effect('b', 'Blur')] }, pieces[1]!])

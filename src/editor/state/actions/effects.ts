@@ -1,16 +1,13 @@
 import { generateId } from '../../../base/ids.ts'
 import { getEffectDefinition } from '../../../document/effects/effect-definitions.ts'
 import { initialParamState, migratePseudoControls } from '../../../document/effects/pseudo-effects.ts'
-import { picturePiecesOf } from '../../../document/evaluation/cut-pieces.ts'
 import { layerEffectBox } from '../../../document/layers/content-box.ts'
 import { staticProperty } from '../../../document/layers/layer-factory.ts'
 import { isEmptyRect } from '../../../document/layers/layer-planes.ts'
 import { remapPointParamsBetweenLayers } from '../../../document/layers/point-spaces.ts'
 import { syncPseudoVector3DParams } from '../../../document/layers/pseudo-points-3d.ts'
 import { makeHoldOnly } from '../../../document/records/discrete-properties.ts'
-import type { Composition } from '../../../document/records/document-types.ts'
 import { isVariableAxisParamId, TEXT_ANIMATOR_EFFECT_IDS } from '../../../document/records/font-axis-params.ts'
-import { findLayer } from '../../../document/records/layer-lookup.ts'
 import type { EffectInstance, Layer } from '../../../document/records/layer-types.ts'
 import type { AnimatedProperty } from '../../../document/records/property-types.ts'
 import { isSoloMuted } from '../../../document/records/solo-and-lock.ts'
@@ -41,8 +38,8 @@ interface EffectActions {
   addEffect: (layerId: string, effectId: string, params: Readonly<Record<string, AnimatedProperty>>) => void
   duplicateEffects: (layerId: string, ids: readonly string[]) => void
   /**
-   * Each layer gets those of the copied effects and property groups that fit it. The keyframes of each keep their times,
-   * or their distance from the layer's start or end where they would all lie beside the layer or belong to another shot.
+   * Each layer gets those of the copied effects and property groups that fit it. Their keyframes keep their times, or
+   * their distance from the layer's start or end where they would all lie beside the layer or belong to another shot.
    */
   pasteEffects: (layerIds: readonly string[]) => void
   /** With the start of the layer that they were saved from, their keyframes go to the same time after each layer's start. */
@@ -125,48 +122,25 @@ function delayKeyframes(holders: readonly KeyHolder[], seconds: number) {
   }
 }
 
-type Span = Pick<Layer, 'inPoint' | 'outPoint'>
-
-const lengthOf = ({ inPoint, outPoint }: Span) => outPoint - inPoint
-
-/**
- * What is pasted onto all pieces of a cut layer runs on through them, as through the layer that they were. What comes
- * from a piece itself, or from something as short, is for each of them.
- */
-function shotOf(layer: Layer, source: Layer, comp: Composition, layerIds: ReadonlySet<string>): Span {
-  const pieces = picturePiecesOf(layer, comp.layers)
-  if (pieces.some(({ id }) => id === source.id)) return layer
-  const pasted = pieces.filter(({ id }) => layerIds.has(id))
-  const inPoint = Math.min(...pasted.map((piece) => piece.inPoint))
-  const outPoint = Math.max(...pasted.map((piece) => piece.outPoint))
-  return lengthOf(source) > (outPoint - inPoint) / 2 ? { inPoint, outPoint } : layer
-}
-
-function keyTimesOf(holders: readonly KeyHolder[]): number[] {
+/** How much later than on their source keyframes belong on a layer, which is 0 where their own times serve there. */
+function delayOn(layer: Layer, source: Layer, holders: readonly KeyHolder[], frame: number): number {
   const properties = holders.flatMap((holder) => [...animatedPropertiesOfEffect(holder)])
-  return properties.flatMap(({ property }) => property.keyframes.map(({ time }) => time))
-}
-
-const beginsLate = (times: readonly number[], { inPoint, outPoint }: Span) =>
-  Math.min(...times) > (inPoint + outPoint) / 2
-
-/** How much later than on their source keyframes belong in a shot, which is 0 where their own times serve there. */
-function delayOn(layer: Span, source: Layer, times: readonly number[], comp: Composition): number {
+  const times = properties.flatMap(({ property }) => property.keyframes.map(({ time }) => time))
   const [first, last] = [Math.min(...times), Math.max(...times)]
   const isWithinSource = hasReached(first, source.inPoint) && hasReached(source.outPoint, last)
   // What moves only before a layer begins or after it has ended would never be seen to move on it.
   const isBeside = last <= layer.inPoint || first >= layer.outPoint
   // Successive shots overlap in a transition, and each has its own part in it. What runs on across a cut stays.
   const shared = Math.min(layer.outPoint, source.outPoint) - Math.max(layer.inPoint, source.inPoint)
-  const shorter = Math.min(lengthOf(layer), lengthOf(source))
-  const isElsewhere = isBeside || (shared < shorter / 2 && isWithinSource)
+  const shorter = Math.min(layer.outPoint - layer.inPoint, source.outPoint - source.inPoint)
+  if (!isBeside && !(shared < shorter / 2 && isWithinSource)) return 0
   // What leads out of one shot leads out of the other, too, however long that is.
-  const isEnding = isWithinSource && hasReached(last + 1 / comp.fps, source.outPoint) && beginsLate(times, source)
-  if (isEnding && (isElsewhere || !findLayer(comp, source.id))) return layer.outPoint - source.outPoint
-  return isElsewhere ? layer.inPoint - source.inPoint : 0
+  const isEnding =
+    isWithinSource && hasReached(last + frame, source.outPoint) && first > (source.inPoint + source.outPoint) / 2
+  return isEnding ? layer.outPoint - source.outPoint : layer.inPoint - source.inPoint
 }
 
-function pasteOnto(draft: EditorStoreState, layer: Layer, copied: CopiedEffects, layerIds: ReadonlySet<string>) {
+function pasteOnto(draft: EditorStoreState, layer: Layer, copied: CopiedEffects) {
   const project = plainRecord(draft.project)
   const comp = getActiveComp(project)!
   const { sourceLayerId, sourceLayer } = copied
@@ -183,12 +157,7 @@ function pasteOnto(draft: EditorStoreState, layer: Layer, copied: CopiedEffects,
     sources = moved
     pinned = copyRecord(pinned) as PinnedGroupSnapshot[]
     const holders = [...moved, ...pinned.map(({ id, props }) => ({ id, params: props }))]
-    const shot = shotOf(findLayer(comp, layer.id)!, sourceLayer, comp, layerIds)
-    const isLate = (holder: KeyHolder) => beginsLate(keyTimesOf([holder]), sourceLayer)
-    // A pulse at the start and a wipe at the end each find their own place. A wipe and its flash stay together.
-    for (const part of [holders.filter((holder) => !isLate(holder)), holders.filter(isLate)]) {
-      delayKeyframes(part, delayOn(shot, sourceLayer, keyTimesOf(part), comp))
-    }
+    delayKeyframes(holders, delayOn(layer, sourceLayer, holders, 1 / comp.fps))
   }
   const newIds = addCopies(draft, layer, sources, sourceLayer)
   const isHere = new Set(comp.layers.map(({ id }) => id))
@@ -206,10 +175,9 @@ function pasteEffects(layerIds: readonly string[]) {
   if (copied?.kind !== 'effects') return
   changeDocument((draft) => {
     const layers = plainRecord(getActiveComp(draft.project))?.layers
-    const pastedIds = new Set(layerIds)
-    for (const layerId of pastedIds) {
+    for (const layerId of new Set(layerIds)) {
       const layer = findActiveLayer(draft.project, layerId)
-      if (layer && !isSoloMuted(plainRecord(layer), layers)) pasteOnto(draft, layer, copied, pastedIds)
+      if (layer && !isSoloMuted(plainRecord(layer), layers)) pasteOnto(draft, layer, copied)
     }
   })
 }

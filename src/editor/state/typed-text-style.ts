@@ -1,4 +1,3 @@
-import { isSameValue } from '../../base/same-value.ts'
 import type { CharacterStyle, StyleRun } from '../../document/records/layer-types.ts'
 import {
   applyRunStyle,
@@ -25,19 +24,6 @@ export function rememberTypedTextStyle(layerId: string, style: CharacterStyle): 
   if (Object.keys(style).length > 0) typedStyles.set(layerId, copyRecord(style))
   else typedStyles.delete(layerId)
 }
-
-interface DeletedCharacters {
-  layerId: string
-  /** The text without them, and where they stood in it. */
-  text: string
-  at: number
-  style: CharacterStyle
-  /** Of the others: where they were styled anew since, what is typed is like them. */
-  runs: readonly StyleRun[]
-}
-
-// Only styled ones. What is typed in their place next takes their style, as new cents after a price.
-let deleted: DeletedCharacters | null = null
 
 function takeTypedStyle(layerId: string): CharacterStyle {
   const style = typedStyles.get(layerId) ?? {}
@@ -82,19 +68,9 @@ export function styleRunsAfterTextEdit(
   const typed = inserted > 0 || before !== '' ? takeTypedStyle(layerId) : {}
   if (before === '' && Object.keys(typed).length > 0) return runOf(typed, inserted)
   const shifted = shiftRunsForEdit(runs, at, removed, inserted)
-  const style = styleAtIndex(runs, at)
-  if (inserted === 0) {
-    deleted = Object.keys(style).length > 0 ? { layerId, text: after, at, style, runs: shifted } : null
-    return shifted
-  }
-  const isInTheirPlace =
-    deleted?.layerId === layerId &&
-    deleted.text === before &&
-    deleted.at === at &&
-    isSameValue(deleted.runs, runs ?? [])
-  // What replaces characters looks like the first of them, also where they were deleted before.
-  const replaced = removed > 0 ? style : isInTheirPlace && deleted!.style
-  return replaced ? applyRunStyle(shifted, at, at + inserted, { ...NO_STYLE, ...replaced }) : shifted
+  if (removed === 0 || inserted === 0) return shifted
+  // What replaces characters looks like the first of them.
+  return applyRunStyle(shifted, at, at + inserted, { ...NO_STYLE, ...styleAtIndex(runs, at) })
 }
 
 /** The style runs after a layer was given another text as a whole: by an AI client, or with a keyframe. */

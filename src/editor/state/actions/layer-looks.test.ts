@@ -1,5 +1,4 @@
 import { beforeEach, describe, expect, it } from 'vitest'
-import type { StyleRun } from '../../../document/records/layer-types.ts'
 import { editorStore } from '../editor-store.ts'
 import { rememberedPaints, rememberedTextStyle } from '../new-layer-styles.ts'
 import { actions, layerNamed, openTestComp, testLayer } from '../testing/test-store.ts'
@@ -60,19 +59,6 @@ describe('the style of a text', () => {
     expect(styleRunsAfterTextEdit('title', [], '', 'no')).toEqual([{ start: 0, end: 2, bold: true }])
     expect(styleRunsAfterTextEdit('title', [], '', 'no')).toEqual([])
     expect(styleRunsAfterTextEdit('title', runs, 'abcd', 'xy')).toEqual([{ start: 0, end: 2, bold: true }])
-  })
-
-  it('goes on where its last letters are deleted and others typed in their place, and nowhere else', () => {
-    const cents: StyleRun[] = [{ start: 2, end: 4, bold: true }]
-    const type = (...texts: string[]) =>
-      texts.reduce((runs, text, i) => styleRunsAfterTextEdit('title', runs, texts[i - 1] ?? '7.49', text), cents)
-    expect(type('7.4', '7.', '7.9', '7.95')).toEqual(cents)
-    expect(type('7.4', '7.', '17.', '17.9')).toEqual([])
-    // Also when the first try is undone, but not where the rest has got another style.
-    const typed = [type('7.4', '7.', '7.8'), styleRunsAfterTextEdit('title', [], '7.', '7.9')]
-    expect(typed).toEqual([[{ start: 2, end: 3, bold: true }], [{ start: 2, end: 3, bold: true }]])
-    const rest: StyleRun[] = [{ start: 0, end: 2, italic: true }]
-    expect(styleRunsAfterTextEdit('title', rest, '7.', '7.9')).toEqual([{ start: 0, end: 3, italic: true }])
   })
 
   it('stays with the cents when the text gets other prices, and never with a part of a number', () => {

@@ -52,19 +52,11 @@ export function sideLengths({ corners: [a, b, , d] }: LayerBox, scale: number): 
 }
 
 /** Sides shorter than this, in screen pixels, have no handle between their corners. */
-export const SHORTEST_SIDE = 32
+const SHORTEST_SIDE = 32
 
-/** Corners closer than this, in screen pixels, would lie over each other. */
-const THINNEST_SIDE = 9
-
-/**
- * The handles that a box has room for. A thin line has one at each end, which only lengthens it: with those of its
- * thickness, a hand that isn't quite steady would make it many times thicker.
- */
+/** The handles that a box has room for. */
 export function shownHandles(box: LayerBox, scale: number): readonly BoxHandle[] {
   const sides = sideLengths(box, scale)
-  if (sides.x < THINNEST_SIDE && sides.y >= SHORTEST_SIDE) return BOX_HANDLES.filter(({ x }) => x === 0)
-  if (sides.y < THINNEST_SIDE && sides.x >= SHORTEST_SIDE) return BOX_HANDLES.filter(({ y }) => y === 0)
   return BOX_HANDLES.filter(
     ({ x, y }) => (x !== 0 || sides.x >= SHORTEST_SIDE) && (y !== 0 || sides.y >= SHORTEST_SIDE),
   )

@@ -1,5 +1,11 @@
 import { withFrameMemory } from '../../../document/evaluation/frame-memory.ts'
-import { hitTestLayers, isMaskedAt, isSeenThrough, topmostLayerAt } from '../../../document/layers/hit-test.ts'
+import {
+  hitTestLayers,
+  hitTestSeenLayers,
+  isFadedOut,
+  isMaskedAt,
+  isSeenThrough,
+} from '../../../document/layers/hit-test.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { isLayerLockedInComp } from '../../../document/records/solo-and-lock.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
@@ -38,9 +44,7 @@ export function layerUnder(scene: DragScene, point: Vec2): Layer | null {
 
 /** The layer itself where nothing lies below it. */
 function layerSeenThrough({ comp, project, time }: DragScene, layer: Layer, point: Vec2): Layer {
-  const isSeen = (other: Layer) =>
-    !isLayerLockedInComp(other, comp) && !isSeenThrough(other, comp, project, point, time)
-  return topmostLayerAt(comp, project, point, time, isSeen) ?? layer
+  return hitTestSeenLayers(comp, project, point, time) ?? layer
 }
 
 /** The selected layers' boxes, as far as they can be changed. */
@@ -79,7 +83,10 @@ export function pressWithSelectTool(scene: DragScene, press: BoxPress): PressAns
   const { comp, project, time } = scene
   const isPassed = directCanvasSelection && hit.visible && isSeenThrough(hit, comp, project, point, time)
   const seen = isPassed ? layerSeenThrough(scene, hit, point) : hit
-  if (press.isDoubleClick && openContent(scene, seen, point)) return 'taken'
+  if (press.isDoubleClick) {
+    if (openContent(scene, seen, point)) return 'taken'
+    if (isFadedOut(hit, comp, time) && openContent(scene, hit, point)) return 'taken'
+  }
   const isSelected = selectedLayerIds.includes(hit.id)
   if (shiftKey) selectLayers([hit.id], 'toggle')
   else if (!isSelected) selectLayers([hit.id])

@@ -105,6 +105,20 @@ describe('selecting in the picture', () => {
     }
   })
 
+  it('moves a selected title that has yet to fade in, and writes in it', async () => {
+    const title = testLayer('text', 'title')
+    title.transform.opacity = staticProperty(0)
+    open(title, square('background', 500, 500))
+    actions.selectLayers(['title'])
+    await drag({ x: 500, y: 500 }, [{ x: 510, y: 500 }])
+    expect([selected(), valueOf('title', 'position')]).toEqual([['title'], { x: 510, y: 500 }])
+    await mouse.click(at(510, 500))
+    await mouse.click(at(510, 500))
+    expect(editorStore.getState().textEditLayerId).toBe('title')
+    actions.exitTextEdit()
+    editorStore.setState({ activeTool: 'select' })
+  })
+
   it('reaches through a hidden stencil, unless that is selected, but takes the letters that a photo fills', async () => {
     const large = { shapeSize: { x: 1000, y: 1000 } }
     const stencil = testLayer('shape', 'stencil', { visible: false }, large)

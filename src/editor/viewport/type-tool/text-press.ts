@@ -1,6 +1,6 @@
 import { interpolateKeyframes } from '../../../document/evaluation/keyframe-interpolation.ts'
 import { isLayerActiveAt, isLayerDrawn } from '../../../document/geometry/draw-rules.ts'
-import { hitTestLayers, isSeenThrough } from '../../../document/layers/hit-test.ts'
+import { hitTestLayers, hitTestSeenLayers, isFadedOut } from '../../../document/layers/hit-test.ts'
 import { staticProperty } from '../../../document/layers/layer-factory.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
@@ -15,12 +15,17 @@ import { fitFontSizeToBox } from './fit-font-size.ts'
 
 const store = () => editorStore.getState()
 
-/** The topmost layer that is seen there, but the edited text first: nulls, grades and stencils are clicked through. */
+/**
+ * The topmost layer that is seen there, but the edited text first: nulls, grades and stencils are clicked through. A
+ * selected text is also found while it is faded out.
+ */
 function layerUnder({ comp, project, time }: DragScene, point: Vec2): Layer | null {
-  const { textEditLayerId } = store()
+  const { textEditLayerId, selectedLayerIds } = store()
   const edited = textEditLayerId ? hitTestLayers(comp, project, point, time, [textEditLayerId]) : null
-  const seen = comp.layers.filter((layer) => !layer.isNull && !isSeenThrough(layer, comp, project, point, time))
-  return edited ?? hitTestLayers(comp, project, point, time, new Set(seen.map(({ id }) => id)))
+  const seen = edited ?? hitTestSeenLayers(comp, project, point, time, ({ isNull }) => !isNull)
+  if (seen?.type === 'text') return seen
+  const selected = hitTestLayers(comp, project, point, time, selectedLayerIds)
+  return selected?.type === 'text' && isFadedOut(selected, comp, time) ? selected : seen
 }
 
 interface TextPress {

@@ -115,6 +115,15 @@ describe('a new text', () => {
 })
 
 describe('editing in the picture', () => {
+  it('begins in a selected text that has yet to fade in', async () => {
+    const title = boxText('hello')
+    title.transform.opacity = staticProperty(0)
+    open(title, testLayer('solid', 'background'))
+    editorStore.setState({ selectedLayerIds: ['title'] })
+    await click({ x: 305, y: 400 })
+    expect(editorStore.getState().textEditLayerId).toBe('title')
+  })
+
   it('puts the caret where it is clicked, and selects by characters, words and all', async () => {
     const handle = testLayer('shape', 'handle', { isNull: true })
     const grade = testLayer('shape', 'grade', { adjustment: true })

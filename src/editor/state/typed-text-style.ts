@@ -45,7 +45,8 @@ function editOfRange(before: string, after: string, { start, end }: TextSelectio
 
 /**
  * The style runs after a text was edited. Typing into a text that was emptied goes on in its style. What was selected
- * before, if known, is replaced as a whole, also where the new text begins or ends with the same letters.
+ * before, if known, is replaced as a whole, also where the new text begins or ends with the same letters. `deleted` is the
+ * style of what stood there until right before.
  */
 export function styleRunsAfterTextEdit(
   layerId: string,
@@ -53,6 +54,7 @@ export function styleRunsAfterTextEdit(
   before: string,
   after: string,
   selected?: TextSelection | null,
+  deleted?: CharacterStyle,
 ): StyleRun[] {
   const { at, removed, inserted } = (selected && editOfRange(before, after, selected)) ?? diffText(before, after)
   if (before !== '' && removed === before.length) {
@@ -68,9 +70,10 @@ export function styleRunsAfterTextEdit(
   const typed = inserted > 0 || before !== '' ? takeTypedStyle(layerId) : {}
   if (before === '' && Object.keys(typed).length > 0) return runOf(typed, inserted)
   const shifted = shiftRunsForEdit(runs, at, removed, inserted)
-  if (removed === 0 || inserted === 0) return shifted
+  const style = removed > 0 ? styleAtIndex(runs, at) : deleted
+  if (!style || inserted === 0) return shifted
   // What replaces characters looks like the first of them.
-  return applyRunStyle(shifted, at, at + inserted, { ...NO_STYLE, ...styleAtIndex(runs, at) })
+  return applyRunStyle(shifted, at, at + inserted, { ...NO_STYLE, ...style })
 }
 
 /** The style runs after a layer was given another text as a whole: by an AI client, or with a keyframe. */

@@ -1,4 +1,6 @@
 import { interpolateKeyframes } from '../../document/evaluation/keyframe-interpolation.ts'
+import type { CharacterStyle } from '../../document/records/layer-types.ts'
+import { diffText, styleAtIndex } from '../../document/text/style-runs.ts'
 import type { TextSelection } from '../../document/text/text-selection.ts'
 import { editorStore } from './editor-store.ts'
 import { setValueAtTime } from './properties/property-access.ts'
@@ -17,12 +19,19 @@ const REPLACES_SELECTION: ReadonlySet<string> = new Set(['insertText', 'insertLi
 
 type TypingKind = 'insert' | 'delete'
 
+interface DeletedText {
+  at: number
+  style: CharacterStyle
+}
+
 interface TypingRun {
   kind: TypingKind
   layerId: string
   /** Of the document after the last change: any other change ends the run. */
   docVersion: number
   atMs: number
+  /** What was just deleted. New cents that are typed in its place are raised like the old ones. */
+  deleted: DeletedText | null
 }
 
 let run: TypingRun | null = null
@@ -46,29 +55,36 @@ function kindOf(inputType: string): TypingKind | null {
 function writeTypedText(layerId: string, content: string, inputType: string, selected: TextSelection | null): void {
   const kind = kindOf(inputType)
   const now = performance.now()
-  const continues =
-    run !== null &&
-    inputType !== 'insertLineBreak' &&
-    run.kind === kind &&
-    run.layerId === layerId &&
-    run.docVersion === editorStore.getState().docVersion &&
-    now - run.atMs < REST_MS
-  if (continues) withoutRecording(() => replaceText(layerId, content, selected))
-  else replaceText(layerId, content, selected)
-  run = kind && { kind, layerId, docVersion: editorStore.getState().docVersion, atMs: now }
+  const last = run?.layerId === layerId && run.docVersion === editorStore.getState().docVersion ? run : null
+  const continues = inputType !== 'insertLineBreak' && last?.kind === kind && now - last.atMs < REST_MS
+  const replace = () => replaceText(layerId, content, selected, last?.deleted ?? null)
+  const deleted = continues ? withoutRecording(replace) : replace()
+  run = kind && { kind, layerId, docVersion: editorStore.getState().docVersion, atMs: now, deleted }
 }
 
-function replaceText(layerId: string, content: string, selected: TextSelection | null) {
+/** Answers what it has deleted, if it wrote nothing. */
+function replaceText(
+  layerId: string,
+  content: string,
+  selected: TextSelection | null,
+  earlier: DeletedText | null,
+): DeletedText | null {
   const { currentTime, updateLayer } = editorStore.getState()
+  let deleted: DeletedText | null = null
   updateLayer(layerId, ({ props }) => {
     if (props.type !== 'text') return
     const { text } = props
     const before = interpolateKeyframes(plainRecord(text.content), currentTime)
     editShownText(layerId, text, () => {
-      text.styleRuns = styleRunsAfterTextEdit(layerId, plainRecord(text.styleRuns), before, content, selected)
+      const runs = plainRecord(text.styleRuns)
+      const { at, inserted } = diffText(before, content)
+      if (inserted === 0) deleted = { at, style: styleAtIndex(runs, at) }
+      const replaced = earlier?.at === at ? earlier.style : undefined
+      text.styleRuns = styleRunsAfterTextEdit(layerId, runs, before, content, selected, replaced)
       setValueAtTime(text.content, content, currentTime)
     })
   })
+  return deleted
 }
 
 /**

@@ -216,6 +216,18 @@ describe('editing in the picture', () => {
     expect(places.map((range) => range![0])).toEqual([37, 23, 11, 23, 37])
   })
 
+  it('gives new cents the style of those just deleted, unless something else was changed since', async () => {
+    const cents = [{ start: 2, end: 4, bold: true }]
+    open(boxText('7.49', { styleRuns: cents }))
+    await click({ x: 690, y: 400 })
+    await userEvent.keyboard('{Backspace}{Backspace}95')
+    expect(textProps().styleRuns).toEqual(cents)
+    await userEvent.keyboard('{Backspace}{Backspace}')
+    actions.setPropertyValue('title', 'props.text.fontSize', 60)
+    await userEvent.keyboard('95')
+    expect([content(), textProps().styleRuns]).toEqual(['7.95', []])
+  })
+
   it('makes one undo step of what is typed in one go', async () => {
     open(boxText('ab'))
     await click({ x: 690, y: 400 })

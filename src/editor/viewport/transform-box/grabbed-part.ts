@@ -2,12 +2,14 @@ import type { LayerBox } from '../../../document/layers/layer-bounds.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { linesPath } from '../gizmo/gizmo-drag-guides.tsx'
 import {
+  BOX_HANDLES,
   type BoxAxes,
   type BoxHandle,
   boxAxes,
   handleAngle,
   handlePoint,
   isOutOfSight,
+  SHORTEST_SIDE,
   shownHandles,
   sideLengths,
 } from './shown-boxes.ts'
@@ -36,11 +38,12 @@ function distanceFrom(handle: Vec2, axes: BoxAxes, point: Vec2, scale: number): 
 
 /**
  * How far a handle is hit to its left or top, and to its right or bottom. Those of small boxes reach less far inwards,
- * so that there is room left to move the layer by.
+ * so that there is room left to move the layer by. A long one is moved by its middle, and the corners at its ends meet.
  */
 function reachOf(handle: BoxHandle, sides: Vec2, axis: 'x' | 'y'): readonly [before: number, after: number] {
-  const inward = Math.min(HANDLE_REACH, sides[axis] / 4)
-  return [handle[axis] < 0 ? HANDLE_REACH : inward, handle[axis] > 0 ? HANDLE_REACH : inward]
+  const isEndOfLine = handle.x !== 0 && handle.y !== 0 && sides[axis === 'x' ? 'y' : 'x'] >= SHORTEST_SIDE
+  const inward = Math.min(HANDLE_REACH, sides[axis] / (isEndOfLine ? 2 : 4))
+  return [handle[axis] <= 0 ? HANDLE_REACH : inward, handle[axis] >= 0 ? HANDLE_REACH : inward]
 }
 
 function isOnHandle(away: Vec2, handle: BoxHandle, sides: Vec2): boolean {
@@ -88,11 +91,12 @@ export function findGrabbedPart(
     if (isOutOfSight(box)) continue
     const axes = boxAxes(box)
     const sides = sideLengths(box, scale)
-    const aways = shownHandles(box, scale).flatMap((handle) => {
+    const shown = shownHandles(box, scale)
+    const aways = BOX_HANDLES.flatMap((handle) => {
       const at = handlePoint(box, handle)
       return at ? [{ handle, away: distanceFrom(at, axes, point, scale) }] : []
     })
-    const onHandle = aways.find(({ handle, away }) => isOnHandle(away, handle, sides))
+    const onHandle = aways.find(({ handle, away }) => shown.includes(handle) && isOnHandle(away, handle, sides))
     const found = onHandle ?? aways.find(({ handle, away }) => canRotate && isInZone(away, handle))
     if (!found) continue
     const { handle } = found

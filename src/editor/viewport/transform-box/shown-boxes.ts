@@ -52,11 +52,21 @@ export function sideLengths({ corners: [a, b, , d] }: LayerBox, scale: number): 
 }
 
 /** Sides shorter than this, in screen pixels, have no handle between their corners. */
-const SHORTEST_SIDE = 32
+export const SHORTEST_SIDE = 32
 
-/** The handles that a box has room for. */
+/** Corners closer than this, in screen pixels, would lie over each other. */
+const THINNEST_SIDE = 9
+
+/**
+ * The handles that a box has room for. A thin line has one at each end, which only lengthens it: with those of its
+ * thickness, a hand that isn't quite steady would make it many times thicker.
+ */
 export function shownHandles(box: LayerBox, scale: number): readonly BoxHandle[] {
   const sides = sideLengths(box, scale)
+  // What was only squeezed can be pulled open again.
+  const isThin = (axis: 'x' | 'y') => Math.max(sides[axis], box.size[axis] * scale) < THINNEST_SIDE
+  if (isThin('x') && sides.y >= SHORTEST_SIDE) return BOX_HANDLES.filter(({ x }) => x === 0)
+  if (isThin('y') && sides.x >= SHORTEST_SIDE) return BOX_HANDLES.filter(({ y }) => y === 0)
   return BOX_HANDLES.filter(
     ({ x, y }) => (x !== 0 || sides.x >= SHORTEST_SIDE) && (y !== 0 || sides.y >= SHORTEST_SIDE),
   )

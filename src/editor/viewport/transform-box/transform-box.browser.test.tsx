@@ -324,6 +324,17 @@ describe('handles', () => {
     expect(valueOf('a', 'scale')).toEqual(near(150, 150))
   })
 
+  it('only lengthen a thin line, also with a trembling hand, and leave the rest to move it by', async () => {
+    const line = testLayer('shape', 'line', {}, { shapeSize: { x: 4, y: 200 }, defaultStrokeWidth: 0 })
+    open({ ...line, transform: { ...line.transform, position: staticProperty({ x: 300, y: 300 }) } })
+    editorStore.setState({ selectedLayerIds: ['line'] })
+    await drag({ x: 302, y: 400 }, [{ x: 306, y: 500 }])
+    expect([valueOf('line', 'scale'), valueOf('line', 'position')]).toEqual([near(100, 200), near(300, 300)])
+    await drag({ x: 300, y: 400 }, [{ x: 350, y: 400 }])
+    await drag({ x: 352, y: 300 }, [{ x: 402, y: 300 }])
+    expect([valueOf('line', 'scale'), valueOf('line', 'position')]).toEqual([near(100, 200), near(400, 300)])
+  })
+
   it('pull a layer open again that was squeezed to a line', async () => {
     open(square('a', 300, 300, { scale: staticProperty({ x: 100, y: 2 }) }))
     editorStore.setState({ selectedLayerIds: ['a'] })

@@ -1,11 +1,7 @@
-import { shownThroughEffects } from '../effects/effect-reach.ts'
-import { EffectRegistry } from '../effects/effect-registry.ts'
-import { evaluationHooks, makeEvaluationContext } from '../evaluation/evaluation-context.ts'
+import { evaluationHooks } from '../evaluation/evaluation-context.ts'
 import { withFrameMemory } from '../evaluation/frame-memory.ts'
-import { precompSourceTime } from '../evaluation/time-remap.ts'
 import { applyAffine2D, invertAffine2D } from '../geometry/affine-2d.ts'
-import { boundsAround, EVERYWHERE, mapBounds } from '../geometry/bounds.ts'
-import { isContinuousRasterPrecomp, isLayerActiveAt, isLayerDrawn } from '../geometry/draw-rules.ts'
+import { isLayerActiveAt, isLayerDrawn } from '../geometry/draw-rules.ts'
 import { unprojectToLayerPlane } from '../geometry/camera-projection.ts'
 import { transformPoint3 } from '../geometry/matrix-math.ts'
 import { withZ } from '../geometry/vectors.ts'
@@ -14,11 +10,10 @@ import { listContours } from '../paths/path-model.ts'
 import { fillRegions, regionContains, toRegionRing } from '../paths/regions.ts'
 import { pointInRing } from '../paths/rings.ts'
 import type { Composition } from '../records/document-types.ts'
-import type { EvaluatedEffect } from '../records/evaluated-types.ts'
 import type { Affine2D } from '../records/geometry-types.ts'
 import { findLayer } from '../records/layer-lookup.ts'
 import type { Layer, ShapeProps } from '../records/layer-types.ts'
-import { isLayerLockedInComp, isSoloMuted } from '../records/solo-and-lock.ts'
+import { isLayerLockedInComp } from '../records/solo-and-lock.ts'
 import { isLayer3D, isPictureLayer } from '../records/three-d-switch.ts'
 import type { Vec2 } from '../records/value-types.ts'
 import { layerContentBox, linkedStrokeWidth, type MediaSources } from './content-box.ts'
@@ -47,137 +42,31 @@ export function hitTestLayers(
   return topmostLayerAt(comp, project, point, t, canBeHit)
 }
 
-/** The same without what is seen through there. */
-export function hitTestSeenLayers(
-  comp: Composition,
-  project: MediaSources,
-  point: Vec2,
-  t: number,
-  isMeant: (layer: Layer) => boolean = () => true,
-): Layer | null {
-  const search = newSearch()
-  return topmostLayerAt(comp, project, point, t, (layer) => {
-    if (!isMeant(layer) || isLayerLockedInComp(layer, comp)) return false
-    return containsPoint(comp, project, layer, point, t) && !isSeenThrough(layer, comp, project, point, t, search)
-  })
-}
-
-/** How many more layers within compositions are looked at, so that the pointer never waits for them. */
-interface Search {
-  layersLeft: number
-}
-const newSearch = (): Search => ({ layersLeft: 2000 })
-
 /**
  * Grades, hidden layers that only cut others, layers faded out, texts whose letters stand elsewhere on a path, layers
- * whose copies stand elsewhere, compositions that are empty there, and what a mask or a stencil has cut away. Letters
- * are seen in what they cut, so that it leaves the pointer to them wherever it lies in the stack.
+ * whose copies stand elsewhere, and what a mask or a stencil has cut away there. Letters are seen in what they cut, so
+ * that it leaves the pointer to them wherever it lies in the stack.
  */
-export function isSeenThrough(
-  layer: Layer,
-  comp: Composition,
-  project: MediaSources,
-  point: Vec2,
-  t: number,
-  search = newSearch(),
-): boolean {
+export function isSeenThrough(layer: Layer, comp: Composition, project: MediaSources, point: Vec2, t: number): boolean {
   const { adjustment, visible, type } = layer
   if (adjustment || (!visible && type !== 'text') || isFadedOut(layer, comp, t)) return true
-  const isLeftTo = (stencil: Layer) => stencil.type === 'text' && !isLayerLockedInComp(stencil, comp)
-  return showsNothingAt(layer, comp, project, point, t, search, isLeftTo)
-}
-
-/** `isLeftTo` names the stencils that the pointer means wherever they show the layer. */
-function showsNothingAt(
-  layer: Layer,
-  comp: Composition,
-  project: MediaSources,
-  point: Vec2,
-  t: number,
-  search: Search,
-  isLeftTo: (stencil: Layer) => boolean,
-): boolean {
-  if (layer.type === 'text' && isOnPathLetters(comp, project, layer, point, t) === false) return true
+  if (type === 'text' && isOnPathLetters(comp, project, layer, point, t) === false) return true
   const place = layer.effects.length > 0 ? placeOnLayer(comp, project, layer, point, t) : null
   if (place && isOnCopies(comp, project, layer, place, t) === false) return true
   const isMasked = (masked: Layer) => isMaskedAt(masked, comp, project, point, t)
-  if (isMasked(layer) || isEmptyCompAt(layer, comp, project, point, t, search)) return true
+  if (isMasked(layer)) return true
   return stencilsOf(comp, layer, t).some(({ layerId, isInverted }) => {
     const stencil = findLayer(comp, layerId)
     if (!stencil) return false
     if (isInverted) return isWithinOutline(comp, project, stencil, point, t) && !isMasked(stencil)
-    if (isLeftTo(stencil) || isMasked(stencil)) return true
-    return !containsPoint(comp, project, stencil, point, t) && !isCarriedTo(comp, project, stencil, point, t)
+    const isLetters = stencil.type === 'text' && !isLayerLockedInComp(stencil, comp)
+    return isLetters || !containsPoint(comp, project, stencil, point, t) || isMasked(stencil)
   })
 }
 
 /** A null is only a handle, whatever its opacity. */
 export function isFadedOut(layer: Layer, comp: Composition, t: number): boolean {
   return !layer.isNull && readTransform(comp, layer, layer.transform.opacity, 'opacity', t, true) <= 0
-}
-
-/** As most of one that was pre-composed from a button. False wherever that isn't certain. */
-function isEmptyCompAt(
-  layer: Layer,
-  comp: Composition,
-  project: MediaSources,
-  point: Vec2,
-  t: number,
-  search: Search,
-): boolean {
-  const { props, effects } = layer
-  if (props.type !== 'precomp' || props.precomp.holdsSource || effects.some(({ enabled }) => enabled)) return false
-  const child = project.compositions?.find(({ id }) => id === props.precomp.compId)
-  const place = child && placeOnLayer(comp, project, layer, point, t)
-  if (!place) return false
-  // Layers in space may then be seen through the camera of this composition.
-  if (isContinuousRasterPrecomp(layer, comp) && child.layers.some(isLayer3D)) return false
-  const inside = { ...project, compositions: project.compositions!.filter((other) => other !== child) }
-  const at = { x: place.x + child.width / 2, y: place.y + child.height / 2 }
-  const time = precompSourceTime(layer, child, t, makeEvaluationContext(comp))
-  return withFrameMemory(() => !child.layers.some((inner) => mayShowAt(inner, child, inside, at, time, search)))
-}
-
-function mayShowAt(
-  layer: Layer,
-  comp: Composition,
-  project: MediaSources,
-  point: Vec2,
-  t: number,
-  search: Search,
-): boolean {
-  if (search.layersLeft-- <= 0) return true
-  if (!layer.visible || layer.isNull || !isPictureLayer(layer) || !isLayerActiveAt(layer, t)) return false
-  const isCarried = isCarriedTo(comp, project, layer, point, t)
-  // A collapsed composition isn't cut off at its frame.
-  const isNear = isCarried || isContinuousRasterPrecomp(layer, comp) || containsPoint(comp, project, layer, point, t)
-  if (!isNear || isSoloMuted(layer, comp.layers) || isFadedOut(layer, comp, t)) return false
-  return isCarried || (!layer.adjustment && !showsNothingAt(layer, comp, project, point, t, search, () => false))
-}
-
-/** Whether its effects may show a layer there, beyond its box. */
-function isCarriedTo(comp: Composition, project: MediaSources, layer: Layer, point: Vec2, t: number): boolean {
-  if (layer.effects.length === 0) return false
-  const all = evaluateLayerEffects(layer, t, comp)
-  const effects = all.filter(({ effectId }) => !ARRAY_EFFECT_IDS.includes(effectId) && effectId !== 'text-path')
-  if (effects.some(drawsAnywhere)) return true
-  const { center, size } = layerContentBox(layer, comp, project, t)
-  const content = boundsAround(center, size.x, size.y)
-  const matrix = layerMatrix2D(comp, layer, t)
-  const isAdjustment = layer.adjustment === true
-  const before = isAdjustment ? boundsAround(point, 0, 0) : mapBounds(matrix, content)
-  const shown = shownThroughEffects(before, { matrix, scale: 1, content, isAdjustment, effects }, EVERYWHERE)
-  const { minX, minY, maxX, maxY } = shown
-  if (minX === before.minX && minY === before.minY && maxX === before.maxX && maxY === before.maxY) return false
-  // In space, and round copies, nothing tells how far that is.
-  if (isLayer3D(layer) || effects.length < all.length) return true
-  return minX <= point.x && point.x <= maxX && minY <= point.y && point.y <= maxY
-}
-
-/** Letters and paths may be moved, particles fly off, and echoes stand where the layer was. */
-function drawsAnywhere({ effectId }: EvaluatedEffect): boolean {
-  const definition = EffectRegistry.get(effectId)
-  return Boolean(definition?.textOnly || definition?.pathOnly || definition?.timeEffect)
 }
 
 const isStencil = ({ effectId }: { effectId: string }) => effectId === 'stencil'

@@ -1,6 +1,4 @@
 import { describe, expect, it } from 'vitest'
-import { registerEffectDefinitions } from '../effects/effect-registry.ts'
-import { type Bounds, moveBounds, uniteBounds } from '../geometry/bounds.ts'
 import { boxCornersOverlap, quadsOverlap } from '../geometry/box-overlap.ts'
 import { cornerVertex } from '../paths/path-model.ts'
 import type { EffectInstance, Layer, LayerType, ShapeProps, Transform } from '../records/layer-types.ts'
@@ -152,54 +150,6 @@ describe('picking a layer', () => {
     const snow = shape('snow', 'rectangle')
     expect([isPassed(snow, 0), isPassed(snow, 1)]).toEqual([true, false])
     expect(isPassed(layer('null', 'shape', {}, { nullLayer: true }), 0)).toBe(false)
-  })
-
-  it('leaves the pointer to what is seen beside the content of a composition, at the time that is shown', () => {
-    const child = createComposition({ width: 360, height: 200, duration: 10 })
-    const button = moved(shape('button', 'rectangle', {}, { inPoint: 2 }), { position: at(300, 100) })
-    const sources = { ...project, compositions: [{ ...child, layers: [button] }] }
-    const scene = layer('scene', 'precomp', { inPoint: 1 }, { compId: child.id })
-    const isPassed = (x: number, t: number) =>
-      isSeenThrough(scene, { ...comp, layers: [scene] }, sources, { x, y: 100 }, t)
-    expect([isPassed(180, 4), isPassed(300, 4), isPassed(300, 2)]).toEqual([true, false, true])
-  })
-
-  it('takes a composition wherever it may show something', () => {
-    const pass = { key: '', glsl: '', uniforms: () => new Float32Array(32) }
-    const definition = { name: '', category: 'Misc', params: [], passes: [] } as const
-    const toTheLeft = ({ before }: { before: Bounds }) => uniteBounds(before, moveBounds(before, -100, 0))
-    registerEffectDefinitions([
-      { ...definition, id: 'shadow', passes: [{ ...pass, shows: toTheLeft }] },
-      { ...definition, id: 'sparks', pathOnly: true },
-    ])
-    const effect = (effectId: string): EffectInstance => ({ id: effectId, effectId, enabled: true, params: {} })
-    const isTaken = (layers: Layer[], x: number, continuousRaster = false) => {
-      const child = { ...createComposition({ width: 360, height: 200, duration: 10 }), layers }
-      const scene = layer('scene', 'precomp', { continuousRaster }, { compId: child.id })
-      const sources = { ...project, compositions: [child] }
-      return !isSeenThrough(scene, { ...comp, layers: [scene] }, sources, { x, y: 100 }, 0)
-    }
-    const button = (members: Partial<Layer> = {}) =>
-      moved(shape('button', 'rectangle', {}, members), { position: at(300, 100) })
-    const shadow = effect('shadow')
-    const cases: [Layer[], number, boolean][] = [
-      [[button({ locked: true })], 300, true],
-      [[button({ effects: [shadow] })], 180, true],
-      [[button({ effects: [shadow] })], 100, false],
-      [[button({ effects: [effect('sparks')] })], 20, true],
-      [[button(), layer('grade', 'shape', { effects: [effect('tint')] }, { adjustment: true })], 180, false],
-      [[button(), layer('haze', 'shape', { effects: [shadow] }, { adjustment: true })], 180, true],
-      [
-        [button({ matteLayerId: 'word' }), moved(layer('word', 'text', { visible: false }), button().transform)],
-        300,
-        true,
-      ],
-      // The pointer doesn't wait until thousands of layers have been looked at.
-      [Array.from({ length: 3000 }, () => button()), 180, true],
-    ]
-    expect(cases.map(([layers, x]) => isTaken(layers, x))).toEqual(cases.map(([, , expected]) => expected))
-    // In space, collapsed, it is seen through the camera outside.
-    expect([isTaken([button()], 180, true), isTaken([button({ threeD: true })], 180, true)]).toEqual([false, true])
   })
 
   it('follows depth, not the stack, among 3D layers', () => {

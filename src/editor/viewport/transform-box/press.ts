@@ -1,11 +1,5 @@
 import { withFrameMemory } from '../../../document/evaluation/frame-memory.ts'
-import {
-  hitTestLayers,
-  hitTestSeenLayers,
-  isFadedOut,
-  isMaskedAt,
-  isSeenThrough,
-} from '../../../document/layers/hit-test.ts'
+import { hitTestLayers, isFadedOut, isMaskedAt, isSeenThrough } from '../../../document/layers/hit-test.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { isLayerLockedInComp } from '../../../document/records/solo-and-lock.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
@@ -44,7 +38,8 @@ export function layerUnder(scene: DragScene, point: Vec2): Layer | null {
 
 /** The layer itself where nothing lies below it. */
 function layerSeenThrough({ comp, project, time }: DragScene, layer: Layer, point: Vec2): Layer {
-  return hitTestSeenLayers(comp, project, point, time) ?? layer
+  const seen = comp.layers.filter((other) => !isSeenThrough(other, comp, project, point, time)).map(({ id }) => id)
+  return hitTestLayers(comp, project, point, time, seen) ?? layer
 }
 
 /** The selected layers' boxes, as far as they can be changed. */

@@ -1,6 +1,6 @@
 import { interpolateKeyframes } from '../../../document/evaluation/keyframe-interpolation.ts'
 import { isLayerActiveAt, isLayerDrawn } from '../../../document/geometry/draw-rules.ts'
-import { hitTestLayers, hitTestSeenLayers, isFadedOut } from '../../../document/layers/hit-test.ts'
+import { hitTestLayers, isFadedOut, isSeenThrough } from '../../../document/layers/hit-test.ts'
 import { staticProperty } from '../../../document/layers/layer-factory.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
@@ -22,7 +22,8 @@ const store = () => editorStore.getState()
 function layerUnder({ comp, project, time }: DragScene, point: Vec2): Layer | null {
   const { textEditLayerId, selectedLayerIds } = store()
   const edited = textEditLayerId ? hitTestLayers(comp, project, point, time, [textEditLayerId]) : null
-  const seen = edited ?? hitTestSeenLayers(comp, project, point, time, ({ isNull }) => !isNull)
+  const shown = comp.layers.filter((layer) => !layer.isNull && !isSeenThrough(layer, comp, project, point, time))
+  const seen = edited ?? hitTestLayers(comp, project, point, time, new Set(shown.map(({ id }) => id)))
   if (seen?.type === 'text') return seen
   const selected = hitTestLayers(comp, project, point, time, selectedLayerIds)
   return selected?.type === 'text' && isFadedOut(selected, comp, time) ? selected : seen

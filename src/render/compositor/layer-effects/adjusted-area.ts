@@ -3,7 +3,7 @@ import type { LayerFrame, LayerJob } from '../../content/raster/layer-job.ts'
 import { hasEffect } from '../engine/effect-lists.ts'
 import type { EngineContext } from '../engine/engine-context.ts'
 import { effectPlace, paintedBounds } from './content-rect.ts'
-import { areaBefore, reachingPasses, shownThroughEffects } from '../../../document/effects/effect-reach.ts'
+import { areaBefore, reachingPasses, shownThroughEffects } from './effect-reach.ts'
 
 /** In frames. */
 const LARGEST_AREA = 4

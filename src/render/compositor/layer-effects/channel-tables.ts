@@ -9,7 +9,7 @@ import { containsPixels, pixelCount } from '../../gpu/pixel-rect.ts'
 import { type EngineContext, withTargets } from '../engine/engine-context.ts'
 import { effectPlace } from './content-rect.ts'
 import type { EffectJob } from './effect-job.ts'
-import { passesInForce } from '../../../document/effects/effect-reach.ts'
+import { passesInForce } from './effect-reach.ts'
 import { passRegion } from './pass-regions.ts'
 
 // Effects that give each channel of a pixel a value which depends on nothing else. In bytes there are 256 of those, so

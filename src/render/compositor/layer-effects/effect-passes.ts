@@ -17,7 +17,7 @@ import { effectSpaceMatrix, lengthScale } from '../engine/layer-space.ts'
 import { runClipRect } from '../passes/clip-rect-pass.ts'
 import { localContentRect, localContentSize, effectPlace, effectRect, isWholePicture } from './content-rect.ts'
 import type { EffectJob } from './effect-job.ts'
-import { areasOfPasses, passesInForce } from '../../../document/effects/effect-reach.ts'
+import { areasOfPasses, passesInForce } from './effect-reach.ts'
 import { drawPassMaps, type PassMaps, setMapSlots } from './pass-maps.ts'
 import { contentFootprint, type DrawnPass, isClippedToContent, passRegion } from './pass-regions.ts'
 

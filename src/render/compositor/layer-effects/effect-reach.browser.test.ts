@@ -6,7 +6,7 @@ import { effect } from '../../testing/layer-effects.ts'
 import { passBench, picture } from '../../testing/pass-bench.ts'
 import { box, drawFrame, scene } from '../../testing/scene-bench.ts'
 import { createEngineContext } from '../engine/create-engine-context.ts'
-import { shownThroughEffects } from '../../../document/effects/effect-reach.ts'
+import { shownThroughEffects } from './effect-reach.ts'
 
 const SIDE = 240
 const MIDDLE = SIDE / 2

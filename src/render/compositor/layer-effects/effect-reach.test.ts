@@ -4,7 +4,7 @@ import { type Bounds, growBounds, mapBounds } from '../../../document/geometry/b
 import type { EvaluatedEffect, EvaluatedParams } from '../../../document/records/evaluated-types.ts'
 import type { Affine2D } from '../../../document/records/geometry-types.ts'
 import { installEffectCatalogue } from '../../effects/catalogue/builtin-effects.ts'
-import { shownThroughEffects } from '../../../document/effects/effect-reach.ts'
+import { shownThroughEffects } from './effect-reach.ts'
 
 installEffectCatalogue()
 

@@ -12,7 +12,7 @@ import type { EffectSource } from '../engine/engine-parts.ts'
 import { drawPlainLayer } from '../engine/layer-routes.ts'
 import { withoutGroup } from '../engine/layer-space.ts'
 import { localContentRect, paintedBounds } from './content-rect.ts'
-import { shownThroughEffects } from '../../../document/effects/effect-reach.ts'
+import { shownThroughEffects } from './effect-reach.ts'
 
 const MAX_SIDE = 2048
 /** Transparent pixels round the source. */

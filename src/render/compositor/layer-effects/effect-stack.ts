@@ -15,7 +15,7 @@ import { runCrop } from '../passes/copy-passes.ts'
 import { countForTable, drawByTable } from './channel-tables.ts'
 import { effectPlace } from './content-rect.ts'
 import type { EffectJob, SourceWindow } from './effect-job.ts'
-import { areaBefore, passesInForce } from '../../../document/effects/effect-reach.ts'
+import { areaBefore, passesInForce } from './effect-reach.ts'
 import { renderEffectSource } from './effect-source.ts'
 import { drawingOf } from './special-effects.ts'
 

@@ -18,7 +18,7 @@ import { runDrawing } from '../passes/drawing.ts'
 import { runProject3D } from '../passes/project-3d-pass.ts'
 import { pictureDrawing } from '../passes/stack-passes.ts'
 import { localContentRect } from './content-rect.ts'
-import { readsAround } from '../../../document/effects/effect-reach.ts'
+import { readsAround } from './effect-reach.ts'
 import { PathPlacements } from './path-placements.ts'
 
 /** Other layers as effects need them: with their own effects, in the buffer of the layer that has the effect. */

@@ -8,7 +8,7 @@ import {
   clippedToContent,
   reachingPasses,
   withEnds,
-} from '../../../document/effects/effect-reach.ts'
+} from './effect-reach.ts'
 
 /** Transparent pixels that a picture needs round it, so that what reads beyond the buffer reads transparency. */
 const BORDER = 2

@@ -9,7 +9,7 @@ import { bufferMatrix, footprintOf } from '../engine/buffer-space.ts'
 import type { EngineContext } from '../engine/engine-context.ts'
 import { localContentRect } from './content-rect.ts'
 import type { EffectJob } from './effect-job.ts'
-import { boundsAfterPass, isClipped } from '../../../document/effects/effect-reach.ts'
+import { boundsAfterPass, isClipped } from './effect-reach.ts'
 
 /** For smoothed edges, and for blurs that never are narrower than a pixel. */
 const MARGIN = 2

@@ -26,7 +26,7 @@ import { bufferMatrix } from '../engine/buffer-space.ts'
 import { type EngineContext, withTargets } from '../engine/engine-context.ts'
 import type { DepthCuts, DrawItem } from '../engine/engine-parts.ts'
 import { ARRAY_EFFECTS } from '../layer-effects/array-source.ts'
-import { shownThroughEffects } from '../../../document/effects/effect-reach.ts'
+import { shownThroughEffects } from '../layer-effects/effect-reach.ts'
 import { CUTS_PER_PASS, type PixelCut, runDepthCut } from '../passes/depth-cut-pass.ts'
 
 /**

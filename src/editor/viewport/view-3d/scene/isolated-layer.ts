@@ -22,7 +22,7 @@ import { isConnectorOrHull } from '../../../../document/records/value-predicates
 import type { Vec2 } from '../../../../document/records/value-types.ts'
 import { readsLayers, shapesContent } from '../../../../render/compositor/engine/effect-lists.ts'
 import { isAnimated, isDynamicEffect } from '../../../../render/compositor/engine/static-content.ts'
-import { shownThroughEffects } from '../../../../document/effects/effect-reach.ts'
+import { shownThroughEffects } from '../../../../render/compositor/layer-effects/effect-reach.ts'
 import { registerBuiltinFonts } from '../../../../render/content/fonts/builtin-fonts.ts'
 import { fontRegistryVersion } from '../../../../render/content/fonts/font-registry.ts'
 import { textLayoutInput } from '../../../../render/content/text/layout-input.ts'

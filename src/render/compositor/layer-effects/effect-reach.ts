@@ -1,6 +1,12 @@
-import { EffectRegistry } from './effect-registry.ts'
-import type { BlurProfile, EffectPass, EffectPlace, PassBlur, PictureReach } from './effect-types.ts'
-import { invertLayerMatrix } from '../geometry/affine-2d.ts'
+import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
+import type {
+  BlurProfile,
+  EffectPass,
+  EffectPlace,
+  PassBlur,
+  PictureReach,
+} from '../../../document/effects/effect-types.ts'
+import { invertLayerMatrix } from '../../../document/geometry/affine-2d.ts'
 import {
   type Bounds,
   EVERYWHERE,
@@ -9,8 +15,9 @@ import {
   isFiniteBounds,
   mapBounds,
   uniteBounds,
-} from '../geometry/bounds.ts'
-import type { EvaluatedEffect, EvaluatedParams } from '../records/evaluated-types.ts'
+} from '../../../document/geometry/bounds.ts'
+import type { EvaluatedEffect, EvaluatedParams } from '../../../document/records/evaluated-types.ts'
+import { boxOfReach } from '../../effects/shaders/pass-reach.ts'
 
 // What follows from how far the passes of effects say that they reach.
 
@@ -30,8 +37,6 @@ export function readsAround(effect: EvaluatedEffect): boolean {
   return reachingPasses(effect).some(({ reads, blurs }) => reads ?? blurs)
 }
 
-const OWN_PLACE: Bounds = { minX: 0, minY: 0, maxX: 0, maxY: 0 }
-
 /** In sizes of the blur. */
 function reachOfProfile(profile: BlurProfile | undefined): number {
   // A gaussian ends at three times its sigma, which is half of its size.
@@ -44,7 +49,7 @@ function reachOfProfile(profile: BlurProfile | undefined): number {
 function reachOfBlur(blur: PassBlur, scale: number): Bounds {
   const { size, leastPixels = 0, profile, direction = { x: 1, y: 1 } } = blur
   const reach = reachOfProfile(profile) * Math.max(leastPixels, size * scale)
-  return growBounds(OWN_PLACE, Math.abs(direction.x) * reach, Math.abs(direction.y) * reach)
+  return boxOfReach(Math.abs(direction.x) * reach, Math.abs(direction.y) * reach)
 }
 
 /** How far a pass reads its blurs, and how far these read. */
@@ -52,6 +57,8 @@ interface PassReach {
   ofPass: Bounds
   ofBlurs: Bounds
 }
+
+const OWN_PLACE = boxOfReach(0)
 
 function reachOf({ reads, blurs }: ReachingPass, params: EvaluatedParams, place: EffectPlace): PassReach {
   const ofBlurs = (blurs?.(params, 0) ?? []).map((blur) => reachOfBlur(blur, place.scale))

@@ -1,11 +1,5 @@
 /** What the text of a formula is parsed into. It never changes afterwards and is shared by all runs. */
 
-/** Where an expression stands in the text of the formula. */
-export interface TextSpan {
-  from: number
-  to: number
-}
-
 export type DeclarationKind = 'var' | 'let' | 'const'
 
 export interface DeclarationNode {
@@ -22,14 +16,11 @@ export interface BlockNode {
 interface ReturnNode {
   t: 'ret'
   e?: FormulaExpression
-  /** None for that of an arrow. */
-  span?: TextSpan
 }
 
 export interface ExpressionStatement {
   t: 'expr'
   e: FormulaExpression
-  span: TextSpan
 }
 
 export interface ForNode {

@@ -24,11 +24,6 @@ export class TokenReader {
     this.token = this.#tokens[this.#index]!
   }
 
-  /** Behind the token that was left last. */
-  protected get reachedEnd(): number {
-    return this.#tokens[this.#index - 1]?.end ?? 0
-  }
-
   protected peek(distance: number): FormulaToken {
     return this.#tokens[this.#index + distance] ?? this.#tokens.at(-1)!
   }

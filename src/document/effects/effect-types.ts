@@ -83,8 +83,6 @@ export interface EffectParamDefinition {
   /** An effect from before it existed doesn't look as with its default, and is drawn without it. */
   staysMissing?: boolean
   noPointControl?: boolean
-  /** A length in the layer's own pixels, which its scale enlarges. Others count in composition pixels. */
-  isOnLayer?: true
   linkParam?: string
   colorAlpha?: boolean
   /** Names a colour of the picture that the effect changes, which the eyedropper takes from before it. */

@@ -47,10 +47,10 @@ export function changeValues<T extends PropertyValue>(property: AnimatedProperty
   property.keyframes = plainRecord(property.keyframes).map((key) => ({ ...key, value: change(key.value) }))
 }
 
-export const FACTORS = ['multiplier', 'multiplierY', 'multiplierZ'] as const
+const FACTORS = ['multiplier', 'multiplierY', 'multiplierZ'] as const
 const SHIFTS = ['shift', 'shiftY', 'shiftZ'] as const
 
-export function scaleSettings<Name extends string>(
+function scaleSettings<Name extends string>(
   settings: { [Key in Name]?: AnimatedProperty<number> },
   names: readonly Name[],
   factor: number,
@@ -62,13 +62,10 @@ export function scaleSettings<Name extends string>(
 }
 
 /** What a modifier makes of a value or adds to it. Others go by the value itself. */
-export function scaleAmounts(modifier: Modifier, factor: number, isPoint = false) {
+function scaleAmounts(modifier: Modifier, factor: number) {
   if (modifier.type === 'wiggle') scaleSettings(modifier, ['amplitude'], factor)
   else if (modifier.type === 'audio' || modifier.type === 'time') scaleSettings(modifier, FACTORS, factor)
-  else if (modifier.type === 'parent') {
-    // A point that follows another one is where that is seen, whatever lies between.
-    scaleSettings(modifier, isPoint ? SHIFTS : [...FACTORS, ...SHIFTS], factor)
-  }
+  else if (modifier.type === 'parent') scaleSettings(modifier, [...FACTORS, ...SHIFTS], factor)
 }
 
 /** Positions move with their tangents and handles, so that the way keeps its form and timing. */

@@ -20,11 +20,9 @@ export const DISTORT_EFFECTS: readonly EffectRecord[] = [
     category: 'Distort',
     params: [
       number('hRadius', 'Horizontal Radius', 200, [1, 4000, 1], {
-        isOnLayer: true,
         tooltip: 'Sets how far the bulge reaches to the left and right, in pixels.',
       }),
       number('vRadius', 'Vertical Radius', 200, [1, 4000, 1], {
-        isOnLayer: true,
         tooltip: 'Sets how far the bulge reaches up and down, in pixels.',
       }),
       point('center', 'Bulge Center', [0, 0], { tooltip: 'Sets the center of the bulge.' }),
@@ -32,7 +30,6 @@ export const DISTORT_EFFECTS: readonly EffectRecord[] = [
         tooltip: 'Sets how strongly the image bulges. Positive values magnify it, negative values pinch it.',
       }),
       number('taper', 'Taper Radius', 0, [0, 1000, 1], {
-        isOnLayer: true,
         tooltip: 'Sets how wide the transition to the unchanged image is, in pixels.',
       }),
       number('roundness', 'Roundness', 100, [0, 100, 1], {
@@ -213,11 +210,9 @@ export const DISTORT_EFFECTS: readonly EffectRecord[] = [
         tooltip: 'Selects whether the rings move the image only inward and outward or also sideways, as water does.',
       }),
       number('width', 'Wave Width', 20, [1, 500, 1], {
-        isOnLayer: true,
         tooltip: 'Sets the distance between rings, in pixels.',
       }),
       number('height', 'Wave Height', 20, [0, 500, 1], {
-        isOnLayer: true,
         tooltip: 'Sets how strongly the image is displaced at the center, in pixels.',
       }),
       number('phase', 'Ripple Phase', 0, [-3600, 3600, 1], {
@@ -240,11 +235,9 @@ export const DISTORT_EFFECTS: readonly EffectRecord[] = [
         { tooltip: 'Selects the shape of the waves.' },
       ),
       number('height', 'Amplitude', 10, [0, 500, 1], {
-        isOnLayer: true,
         tooltip: 'Sets how far the waves displace the image, in pixels.',
       }),
       number('width', 'Wavelength', 40, [1, 1000, 1], {
-        isOnLayer: true,
         tooltip: 'Sets the length of a wave, in pixels.',
       }),
       number('direction', 'Direction', 90, [-360, 360, 1], {
@@ -278,11 +271,9 @@ export const DISTORT_EFFECTS: readonly EffectRecord[] = [
     category: 'Distort',
     params: [
       number('amount', 'Amount', 50, [-5000, 5000, 1], {
-        isOnLayer: true,
         tooltip: 'Sets how far the image is displaced, in pixels.',
       }),
       number('size', 'Size', 100, [2, 1000, 1], {
-        isOnLayer: true,
         tooltip: 'Sets the size of the swirls, in pixels.',
       }),
       number('aspectRatio', 'Aspect Ratio', 1, [0.2, 4, 0.01], {
@@ -369,19 +360,15 @@ export const DISTORT_EFFECTS: readonly EffectRecord[] = [
     category: 'Distort',
     params: [
       number('expandRight', 'Expand Right', 0, [0, 2000, 1], {
-        isOnLayer: true,
         tooltip: 'Extends the layer to the right, in pixels.',
       }),
       number('expandLeft', 'Expand Left', 0, [0, 2000, 1], {
-        isOnLayer: true,
         tooltip: 'Extends the layer to the left, in pixels.',
       }),
       number('expandDown', 'Expand Down', 0, [0, 2000, 1], {
-        isOnLayer: true,
         tooltip: 'Extends the layer downward, in pixels.',
       }),
       number('expandUp', 'Expand Up', 0, [0, 2000, 1], {
-        isOnLayer: true,
         tooltip: 'Extends the layer upward, in pixels.',
       }),
       choice('tiling', 'Tiling', 0, ['Repeat', 'Mirror', 'Mirror Horizontal', 'Mirror Vertical'], {
@@ -444,7 +431,6 @@ export const DISTORT_EFFECTS: readonly EffectRecord[] = [
     reach: [{ reads: readsAnywhere }],
     params: [
       number('expansion', 'Expansion', 0, [0, 100, 1], {
-        isOnLayer: true,
         static: true,
         tooltip: 'Extends the mesh beyond the layer, in pixels, so that soft edges move along.',
       }),

@@ -106,7 +106,6 @@ export const KEYING_AND_MASK_EFFECTS: readonly EffectRecord[] = [
       number('feather', 'Mask Feather', 0, [0, 500, 0.5], { tooltip: 'Softens the edge of the mask, in pixels.' }),
       number('opacity', 'Mask Opacity', 100, [0, 100, 1], { tooltip: 'Sets how strongly the mask applies.' }),
       number('expansion', 'Mask Expansion', 0, [-500, 500, 0.5], {
-        isOnLayer: true,
         tooltip: 'Moves the edge of the mask, in pixels. Positive values grow it, negative values shrink it.',
       }),
       checkbox('inverted', 'Inverted', 0, { tooltip: 'Exchanges the inside and the outside of the mask.' }),

@@ -76,7 +76,6 @@ export const LIGHTING_EFFECTS: readonly EffectRecord[] = [
       number('intensity', 'Intensity', 100, [0, 1000, 1], { tooltip: 'Sets how bright the light is.' }),
       point('center', 'Center', [0, 0], { tooltip: 'Sets the point from which the rays shine.' }),
       number('radius', 'Radius', 40, [1, 500, 0.5], {
-        isOnLayer: true,
         tooltip: 'Sets the size of the light source, in pixels.',
       }),
       number('warpSoftness', 'Warp Softness', 50, [0, 100, 0.5], {
@@ -111,7 +110,6 @@ export const LIGHTING_EFFECTS: readonly EffectRecord[] = [
         tooltip: 'Selects how the light falls off toward the sides of the band.',
       }),
       number('width', 'Width', 50, [1, 1000, 0.5], {
-        isOnLayer: true,
         tooltip: 'Sets the width of the light band, in pixels.',
       }),
       number('sweepIntensity', 'Sweep Intensity', 20, [0, 100, 0.5], { tooltip: 'Sets how bright the light is.' }),
@@ -119,7 +117,6 @@ export const LIGHTING_EFFECTS: readonly EffectRecord[] = [
         tooltip: "Sets how much the layer's edges light up within the band.",
       }),
       number('edgeThickness', 'Edge Thickness', 4, [0, 20, 0.05], {
-        isOnLayer: true,
         tooltip: 'Sets how wide the lit edges are, in pixels.',
       }),
       color('lightColor', 'Light Color', [1, 0.98, 0.92], { tooltip: 'Sets the color of the light.' }),

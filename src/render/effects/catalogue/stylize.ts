@@ -220,7 +220,6 @@ export const STYLIZE_EFFECTS: readonly EffectRecord[] = [
     category: 'Stylize',
     params: [
       number('size', 'Cell Size', 16, [1, 2000, 1], {
-        isOnLayer: true,
         tooltip: 'Sets the size of the squares, in pixels.',
       }),
       checkbox('sharpColors', 'Sharp Colors', 0, {
@@ -257,7 +256,6 @@ export const STYLIZE_EFFECTS: readonly EffectRecord[] = [
         tooltip: 'Sets the center of circular and spiral arrangements.',
       }),
       number('size', 'Cell Size', 16, [1, 2000, 0.1], {
-        isOnLayer: true,
         perPixel: 0.1,
         tooltip: 'Sets the distance between grains, in pixels.',
       }),

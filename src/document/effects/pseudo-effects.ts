@@ -137,7 +137,6 @@ const MAIN_PARAM_FIELDS: Record<PseudoControlType, (control: PseudoControl) => T
   }),
   point: (control) => ({
     type: 'vec2',
-    noPointControl: true,
     ...(control.percent && { unit: '%' }),
     default: control.defaultPoint ?? { x: 0, y: 0 },
   }),

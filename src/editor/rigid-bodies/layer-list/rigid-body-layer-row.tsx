@@ -1,6 +1,5 @@
 import { Eye, Wind } from 'lucide-react'
 import type { ReactNode } from 'react'
-import { findLayer } from '../../../document/records/layer-lookup.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import {
   colliderKindOf,
@@ -13,6 +12,7 @@ import { LayerTypeIcon } from '../../kit/panel/layer-type-icon.tsx'
 import { LIST_ROW_CLASS, rowHighlightClass } from '../../kit/panel/panel-classes.ts'
 import { ToggleIconButton } from '../../kit/panel/toggle-icon-button.tsx'
 import { useStore } from '../../kit/use-store.ts'
+import { findLayer } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { LabelColorOverrides, layerLabelColor } from '../../state/label-colors.ts'
 import { COLLIDER_DESCRIPTIONS, FIELD_DESCRIPTIONS } from '../setting-descriptions.ts'

@@ -2,12 +2,11 @@ import { generateId } from '../../../base/ids.ts'
 import { canKeyframePath } from '../../../document/effects/parameter-rules.ts'
 import { interpolateKeyframesForPath } from '../../../document/evaluation/keyframe-interpolation.ts'
 import { isAnimatedProperty, makeHoldOnly } from '../../../document/records/discrete-properties.ts'
-import { findLayer } from '../../../document/records/layer-lookup.ts'
 import type { EffectInstance, Layer } from '../../../document/records/layer-types.ts'
 import type { AnimatedProperty, Modifier } from '../../../document/records/property-types.ts'
 import { moveFramedropLast } from '../../../document/records/value-predicates.ts'
 import { changeDocument } from '../document-commit.ts'
-import { findActiveLayer, getActiveComp } from '../document-lookups.ts'
+import { findActiveLayer, findLayer, getActiveComp } from '../document-lookups.ts'
 import {
   clipboardPropertyKey,
   type CopiedKeyframes,

@@ -1,12 +1,12 @@
 import { validateFormula } from '../../../document/evaluation/evaluate-property.ts'
 import { makeEvaluationContext } from '../../../document/evaluation/evaluation-context.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
-import { findLayer } from '../../../document/records/layer-lookup.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import type { FormulaModifier, Modifier, PropertySource } from '../../../document/records/property-types.ts'
 import { findLayerByKey } from '../../../formulas/find-by-key.ts'
 import { mapFormulaReferences } from '../../../formulas/formula-references.ts'
 import { sourcesReadBy } from '../../../formulas/read-sources.ts'
+import { findLayer } from '../document-lookups.ts'
 import type { PropertyEntry } from '../properties/animated-properties.ts'
 
 /** A formula may read other layers at other times; it is asked at these parts of its layer's span. */

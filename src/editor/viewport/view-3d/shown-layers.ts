@@ -5,11 +5,11 @@ import { layerWorldMatrix } from '../../../document/layers/layer-matrices.ts'
 import type { CenteredRect } from '../../../document/layers/layer-planes.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { Mat4 } from '../../../document/records/geometry-types.ts'
-import { findLayer } from '../../../document/records/layer-lookup.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { isLayerLockedInComp, isSoloMuted } from '../../../document/records/solo-and-lock.ts'
 import { isCameraLayer, isLayer3D, isPictureLayer } from '../../../document/records/three-d-switch.ts'
 import { isConnectorOrHull } from '../../../document/records/value-predicates.ts'
+import { findLayer } from '../../state/document-lookups.ts'
 
 export type SurfaceMode = 'textured' | 'solid' | 'wireframe'
 

@@ -154,7 +154,7 @@ export interface TimeEffects extends EnginePart {
   temporalBlurAt(
     time: number,
     effect: EvaluatedEffect,
-    comp: Composition,
+    job: LayerJob,
     renderAt: (time: number, isNeighbour: boolean) => Steps<RenderTarget | null>,
   ): Steps<RenderTarget | null>
 }

@@ -59,7 +59,6 @@ export function EffectList({ layerId }: { layerId: string }) {
       ref={listRef}
       className={styles.effects}
       data-effects-list-background=""
-      data-takes-escape={drag ? '' : undefined}
       onContextMenu={(event) => openListMenu(event, layerId)}
     >
       {areIdle && <EffectsDisabledNote />}

@@ -33,7 +33,6 @@ function OpenMenu() {
       role="menu"
       aria-label="Context menu"
       className={classNames(styles.panel, styles.menu, !holdsSubmenu(items) && styles.scrollable)}
-      data-takes-escape=""
       onContextMenu={(event) => {
         event.preventDefault()
         event.stopPropagation()

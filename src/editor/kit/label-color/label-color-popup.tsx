@@ -65,7 +65,6 @@ export function LabelColorPopup(props: LabelColorPopupProps) {
       aria-label={ariaLabel}
       className={classNames(styles.popup, props.className)}
       data-label-color-popup=""
-      data-takes-escape=""
       onKeyDown={moveFocus}
     >
       {LABEL_COLORS.map(({ name, color }) => {

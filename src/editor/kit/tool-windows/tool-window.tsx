@@ -37,7 +37,6 @@ export function ToolWindow(props: ToolWindowProps) {
         tabIndex={-1}
         className={styles.window}
         style={{ maxHeight }}
-        data-takes-escape=""
       >
         <div className={styles.header}>
           <Icon aria-hidden />

@@ -54,7 +54,6 @@ export function FloatingWindow(props: FloatingWindowProps) {
       className={styles.window}
       style={props.isHidden ? { ...style, visibility: 'hidden' } : style}
       data-floating-window="true"
-      data-takes-escape={keyboard ? '' : undefined}
     >
       <div
         className={styles.header}

@@ -16,5 +16,5 @@ export function LazyWindow({ onClose, children }: LazyWindowProps) {
 function LoadingWindow({ onClose }: Pick<LazyWindowProps, 'onClose'>) {
   useModalWindow()
   useWindowKeys(true, { Escape: onClose, Enter: () => {} })
-  return <div hidden data-takes-escape="" />
+  return null
 }

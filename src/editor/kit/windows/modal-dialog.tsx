@@ -38,7 +38,6 @@ export function ModalDialog(props: ModalDialogProps) {
         aria-label={label}
         tabIndex={-1}
         className={classNames(styles.dialog, className)}
-        data-takes-escape=""
       >
         {children}
       </div>

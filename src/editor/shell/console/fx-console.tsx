@@ -110,7 +110,6 @@ function FxConsole({ x, y }: { x: number; y: number }) {
       role="dialog"
       aria-label="FX Console"
       className={styles.panel}
-      data-takes-escape=""
       // The field keeps the focus, wherever the press is.
       onMouseDown={(event) => event.target !== fieldRef.current && event.preventDefault()}
       onContextMenu={(event) => event.preventDefault()}

@@ -36,7 +36,6 @@ export function ToolbarPopup({ label, openerRef, align, className, onClose, chil
       role="menu"
       aria-label={label}
       className={`${styles.popup} ${className}`}
-      data-takes-escape=""
     >
       {children}
     </div>,

@@ -147,7 +147,6 @@ function OpenMenu({ input, buttonRef, takesFocus, onClose }: OpenMenuProps) {
       role="menu"
       aria-label="3D navigation"
       className={classNames(menuStyles.panel, menuStyles.menu)}
-      data-takes-escape=""
       onKeyDown={moveMenuFocus}
     >
       <ContextMenuItemList items={menuItems(input, state)} hide={onClose} />

@@ -11,8 +11,8 @@ import { uploadAlphaTexture } from '../../gpu/texture-uploads.ts'
 import { RasterStore } from './raster-store.ts'
 import type { MaskRasters, MaskRasterSpec } from './raster-types.ts'
 
-const SUBTRACT = 1
-const NONE = 2
+export const SUBTRACT = 1
+export const NONE = 2
 
 /** Of masks that grow or shrink, in pixels. A finer one takes long for masks that were traced. */
 const EXPANDED_TOLERANCE = 0.05

@@ -29,6 +29,8 @@ export interface DrawnPass {
   current: RenderTarget
   /** What is looked at of its result. */
   output: Bounds
+  /** Of its input's blurs. */
+  read: Bounds
   place: EffectPlace
   /** Its result is cut to the layer's content. */
   isClipped: boolean

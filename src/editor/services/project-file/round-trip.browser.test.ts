@@ -1,11 +1,12 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { createMemoryKeyValueStore, replaceKeyValueStore } from '../../../base/key-value-store.ts'
+import { layerContentSize } from '../../../document/layers/content-box.ts'
 import type { Project } from '../../../document/records/document-types.ts'
 import type { CameraTrack } from '../../../document/records/tracking-types.ts'
 import { MODIFIER_KINDS } from '../../../document/records/value-kinds.ts'
 import { installEffectCatalogue } from '../../../render/effects/catalogue/builtin-effects.ts'
 import { editorStore } from '../../state/editor-store.ts'
-import { actions, layerNamed, openTestComp, testLayer } from '../../state/testing/test-store.ts'
+import { activeComp, actions, layerNamed, openTestComp, testLayer } from '../../state/testing/test-store.ts'
 import { SessionStore } from './autosave.ts'
 import { encodeProjectFile, readProjectFile } from './project-payload.ts'
 
@@ -86,6 +87,26 @@ it('does not collapse a precomp on opening that was made of a picture with hard 
   const layers = opened.project.compositions.flatMap((comp) => comp.layers)
   expect(layers.find(({ type }) => type === 'precomp')).toMatchObject({ continuousRaster: false })
   expect(layers.find(({ type }) => type === 'image')).toMatchObject({ rasterize: false })
+})
+
+it('shows a film in its size and place that an earlier version had fitted to each new file', async () => {
+  const film = testLayer('video', 'film', {}, { assetId: 'clip' })
+  Object.assign(film, { earlierPictures: [{ width: 800, height: 800, pinScale: 1.25 }] })
+  openTestComp([film, testLayer('text', 'label', { parentId: 'film' })])
+  actions.addAsset({ id: 'clip', name: 'clip', type: 'video', fps: 25, duration: 10, width: 640, height: 360 })
+  actions.setPropertyValue('film', 'transform.scale', { x: 50, y: 50 }, 0)
+  actions.setPropertyValue('film', 'transform.anchor', { x: 24, y: 60 }, 0)
+  actions.setPropertyValue('label', 'transform.scale', { x: 200, y: 200 }, 0)
+  actions.addTracker('film', { x: 160, y: 180 })
+  const { project: stored } = editorStore.getState()
+  const { project: opened } = await readProjectFile(await encodeProjectFile(stored))
+  expect(opened).toEqual(stored)
+  const sizeIn = (shown: Project) => layerContentSize(layerNamed('film'), activeComp(), shown, 0)
+  expect(sizeIn(opened)).toEqual({ x: 640, y: 360 })
+  const layers = activeComp().layers.map(({ transform }) => transform)
+  actions.replaceAsset('clip', { width: 320, height: 180 })
+  expect(sizeIn(editorStore.getState().project)).toEqual({ x: 640, y: 360 })
+  expect(activeComp().layers.map(({ transform }) => transform)).toEqual(layers)
 })
 
 it('restores such a project from the last session', async () => {

@@ -213,7 +213,7 @@ it('lets a label stay with its player when the film alone is cut, frozen or lose
 /** The places of all particles at a time of the composition. */
 function particlesOf(comp: Composition, layer: Layer, time: number): number[] {
   const state = evaluateLayerRenderState(comp, layer, time)
-  const { request, time: simulated } = emitterRequest({ state, comp, time } as LayerJob, state.effects[0]!)
+  const { request, time: simulated } = emitterRequest({ state, drawn: comp, time } as LayerJob, state.effects[0]!)
   const found: number[] = []
   const result = runStepsSync(simulateParticles(request))
   visitParticles(result, simulated * comp.fps, false, (index, { x, y }) => found.push(index, x, y))

@@ -87,7 +87,7 @@ export class PuppetMeshes {
     const source = sourceRecordsOf(this.#engine, job, effectIndex)
     // However long the shutter is open, media and nested compositions show one moment.
     const shownTime = job.contentTime ?? this.#engine.scope.compositeTime ?? job.time
-    const frame = Math.round(shownTime * job.comp.fps)
+    const frame = Math.round(shownTime * job.drawn.fps)
     const known = this.#entries.get(key)
     const isKnown = known && isSameValue(known.settings, settings)
     if (isKnown && (source.isStill || known.frame === frame) && isSameSource(known.source, source)) {

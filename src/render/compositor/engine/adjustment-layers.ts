@@ -36,14 +36,14 @@ export function applyAdjustment(
   state: LayerState,
   { below, flatten, needed }: PictureBelow,
 ): Steps<RenderTarget> {
-  const { comp, time } = frameJob.frame
+  const { comp: drawn, time } = frameJob.frame
   const effects = state.effects.filter(({ effectId }) => effectId !== 'mask' && effectId !== 'stencil')
   return withTargets(engine, function* (own) {
     if (effects.length === 0) return below
-    const coverage = yield* findCoverage(engine, own, frameJob, { state, comp, time }, needed)
+    const coverage = yield* findCoverage(engine, own, frameJob, { state, drawn, time }, needed)
     const area = intersectPixels(coverage.area, needed)
     if (!area) return below
-    const adjusting: LayerJob = { state: { ...state, effects }, comp, time }
+    const adjusting: LayerJob = { state: { ...state, effects }, drawn, time }
     const isWhole = !coverage.picture && state.opacity >= 1 && state.blendMode === 'normal'
     const isReplaced = isWhole && containsPixels(area, needed)
     const mixing: MixJob = { below, flatten, needed, coverage: coverage.picture, area, state }

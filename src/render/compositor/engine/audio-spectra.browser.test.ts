@@ -40,7 +40,7 @@ it('draws the sound of another layer along a mask, also after a cut in it, alone
   const input = engine.targets.acquire(100, 100)
   const draw = (params: Record<string, PropertyValue>) => {
     const effect = { effectId: 'audio-spectrum', instanceId: 'fx', params: { audioLayer: 'sound', ...params } }
-    const target = runStepsSync(engine.parts.spectra.render(input, effect, { state, comp: scene, time: 0.5 }, 0))
+    const target = runStepsSync(engine.parts.spectra.render(input, effect, { state, drawn: scene, time: 0.5 }, 0))
     if (!target) return null
     const picture = read(target)
     engine.targets.release(target)

@@ -1,4 +1,3 @@
-import type { PassUniforms } from '../../../document/effects/effect-types.ts'
 import { applyAffine2D, invertAffine2D, multiplyAffine2D } from '../../../document/geometry/affine-2d.ts'
 import { type Bounds, EVERYWHERE, growBounds, mapBounds } from '../../../document/geometry/bounds.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
@@ -59,22 +58,6 @@ export function inverseForPass(matrix: Affine2D): Affine2D {
     (c * f - d * e) / determinant,
     (b * e - a * f) / determinant,
   ]
-}
-
-/** The uniforms that every pass over a layer starts from: from buffer to layer pixels, and both sizes. */
-export function baseUniforms(
-  inverse: Affine2D,
-  contentWidth: number,
-  contentHeight: number,
-  comp: Pick<Composition, 'width' | 'height'>,
-): PassUniforms {
-  const uniforms = new Float32Array(32)
-  uniforms.set(inverse)
-  uniforms[6] = comp.width
-  uniforms[7] = comp.height
-  uniforms[8] = contentWidth
-  uniforms[9] = contentHeight
-  return uniforms
 }
 
 /** The box round a layer's rectangle, in the pixels that the matrix leads to. */

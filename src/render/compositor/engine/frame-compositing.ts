@@ -150,10 +150,10 @@ interface ItemJob {
 function* addLayer(engine: EngineContext, own: FrameTargets, job: ItemJob): Steps<void> {
   const { frameJob, item, stack, pieces } = job
   const { state, cuts } = item
-  const { comp, time } = frameJob.frame
+  const { comp: drawn, time } = frameJob.frame
   const { opacity, blendMode: mode, layer } = state
   const isPlain = mode === 'normal' && !layer.matteLayerId && cuts.length === 0
-  const layerJob = { state, comp, time }
+  const layerJob = { state, drawn, time }
   const route = routeInFrame(engine, layerJob, frameJob.camera)
   const contentOf = isPlain && contentInOnePass(engine, layerJob, route)
   if (contentOf) {

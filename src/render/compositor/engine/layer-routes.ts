@@ -20,8 +20,8 @@ export function isMotionBlurred({ layer, spliced }: LayerState): boolean {
 }
 
 /** The settings under which the layer is blurred, or null when it isn't. */
-export function layerBlur(engine: EngineContext, { state, comp }: LayerJob): MotionBlurSettings | null {
-  const settings = blurSettings(engine, comp)
+export function layerBlur(engine: EngineContext, { state, drawn }: LayerJob): MotionBlurSettings | null {
+  const settings = blurSettings(engine, drawn)
   return settings.enabled && isMotionBlurred(state) ? settings : null
 }
 

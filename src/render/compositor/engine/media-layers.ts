@@ -76,7 +76,8 @@ function enlargedVector(engine: EngineContext, job: LayerJob, asset: Asset, imag
 }
 
 export function videoLayerDrawing(engine: EngineContext, job: LayerJob): Drawing | null {
-  const { state, comp } = job
+  const { state } = job
+  const { comp } = state.home
   const asset = assetOf(engine, state)
   const picture = asset && readyRaster(engine, engine.parts.videos.frameAt(state.layer.id, footageTime(engine, job)))
   if (!asset || !picture) return null

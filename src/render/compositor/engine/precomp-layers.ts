@@ -130,8 +130,8 @@ export function nestedTime({ layer, home }: LayerState, child: Composition): num
 }
 
 /** A layer with motion blur lends its settings to a composition that has none of its own. */
-function handedDownBlur({ scope }: EngineContext, { state, comp }: LayerJob, child: Composition) {
-  const settings: MotionBlurSettings = scope.blurOverride ?? comp.motionBlur
+function handedDownBlur({ scope }: EngineContext, { state, drawn }: LayerJob, child: Composition) {
+  const settings: MotionBlurSettings = scope.blurOverride ?? drawn.motionBlur
   return settings.enabled && state.layer.motionBlur && !child.motionBlur.enabled ? settings : null
 }
 

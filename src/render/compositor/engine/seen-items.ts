@@ -55,7 +55,7 @@ function hasMesh({ effects }: LayerState): boolean {
 function coveredBy(engine: EngineContext, { frame, camera }: FrameJob, { state, cuts }: DrawItem): Rect | null {
   const { opacity, blendMode, layer, effects } = state
   if (opacity < 1 || blendMode !== 'normal' || layer.matteLayerId || effects.length + cuts.length > 0) return null
-  const job = { state, comp: frame.comp, time: frame.time }
+  const job = { state, drawn: frame.comp, time: frame.time }
   const opaque = state.world ? null : uprightDrawing(engine, job)?.opaque
   return opaque && isPlainContent(routeInFrame(engine, job, camera), job) ? opaque : null
 }

@@ -3,18 +3,11 @@ import { isGradientPaint } from '../../../document/records/value-predicates.ts'
 import type { Color, Paint, PathValue } from '../../../document/records/value-types.ts'
 import type { LayerJob } from '../../content/raster/layer-job.ts'
 import { effectivePath, needsPainting, readShapeLook, type ShapeLook } from '../../content/raster/shape-values.ts'
+import { packSlots } from '../../gpu/pass-uniforms.ts'
 import type { Drawing } from '../passes/drawing.ts'
 import { type PlainShapeKind, shapeDrawing } from '../passes/shape-pass.ts'
 import type { GradientShapeSpec } from '../raster/raster-types.ts'
-import {
-  baseUniforms,
-  bufferMatrix,
-  footprintOf,
-  inverseForPass,
-  opaqueFootprint,
-  quadOf,
-  seenBounds,
-} from './buffer-space.ts'
+import { bufferMatrix, footprintOf, inverseForPass, opaqueFootprint, quadOf, seenBounds } from './buffer-space.ts'
 import { contentDrawing } from './content-drawing.ts'
 import type { EngineContext } from './engine-context.ts'
 import { rasterKey } from './layer-space.ts'
@@ -64,21 +57,19 @@ function gradientSpec(look: ShapeLook, kind: GradientShapeSpec['kind']): Gradien
 }
 
 /** With its colours as the frame's buffers hold them, so that nothing has to be converted afterwards. */
-function plainShapeDrawing(
-  engine: EngineContext,
-  { state, comp }: LayerJob,
-  look: ShapeLook,
-  kind: PlainShapeKind,
-): Drawing {
+function plainShapeDrawing(engine: EngineContext, { state }: LayerJob, look: ShapeLook, kind: PlainShapeKind): Drawing {
   const { size, strokeWidth } = look
   const toBuffer = bufferMatrix(engine.scope, state.matrix)
   const fill = painted(engine, look.fill, look.fillPaint)
   const stroke = painted(engine, look.stroke, look.strokePaint)
   const grown = stroke.a > 0 ? strokeWidth : 0
   const rect = { center: { x: 0, y: 0 }, width: Math.abs(size.x) + grown, height: Math.abs(size.y) + grown }
-  const uniforms = baseUniforms(inverseForPass(toBuffer), size.x, size.y, comp)
-  uniforms.set([fill.r, fill.g, fill.b, fill.a, stroke.r, stroke.g, stroke.b, stroke.a], 12)
-  uniforms.set([look.cornerRadius, strokeWidth, look.points, look.innerRadius, (look.phase * Math.PI) / 180], 20)
+  const uniforms = packSlots({
+    0: [...inverseForPass(toBuffer)],
+    8: [size.x, size.y],
+    12: [fill.r, fill.g, fill.b, fill.a, stroke.r, stroke.g, stroke.b, stroke.a],
+    20: [look.cornerRadius, strokeWidth, look.points, look.innerRadius, (look.phase * Math.PI) / 180],
+  })
   const quad = quadOf(toBuffer, rect)
   if (kind === 'rectangle' && !(look.cornerRadius > 0) && fill.a >= 1 && size.x > 0 && size.y > 0) {
     const { region, opaque } = opaqueFootprint(engine.scope, toBuffer, { width: size.x, height: size.y })

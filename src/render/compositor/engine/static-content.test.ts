@@ -61,6 +61,6 @@ it.each<[name: string, guide: Partial<Layer>, expected: boolean, isInSpace?: boo
   const camera = createLayer('camera', comp)
   camera.transform.rotation = { value: 0, keyframes: [key] }
   const scene = { ...comp, layers: [camera, copied, guide] }
-  const job = { state: evaluateLayerRenderState(scene, copied, 1), comp: scene, time: 1 }
+  const job = { state: evaluateLayerRenderState(scene, copied, 1), drawn: scene, time: 1 }
   expect(isStaticWithOthers(job, 0.99, 1.02)).toBe(expected)
 })

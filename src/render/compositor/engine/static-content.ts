@@ -21,10 +21,11 @@ export function isStaticContent(state: LayerState): boolean {
 }
 
 /** Whether effects are given other layers, and neither these nor what they make of them changes between two times. */
-export function isStaticWithOthers({ state, comp }: LayerJob, from: number, to: number): boolean {
-  const { layer, effects, spliced } = state
+export function isStaticWithOthers({ state }: LayerJob, from: number, to: number): boolean {
+  const { layer, home, effects, spliced } = state
   const readers = effects.filter(readsLayers)
   if (readers.length === 0 || spliced || !hasStaticSource(state)) return false
+  const { comp } = home
   const others = comp.layers.filter(({ id }) => readers.some(({ params }) => Object.values(params).includes(id)))
   const camera = [layer, ...others].some(isLayer3D) ? activeCameraLayer(comp) : null
   return [...others, ...(camera ? [camera] : [])].every(

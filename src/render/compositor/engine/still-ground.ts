@@ -31,10 +31,10 @@ function joinsAllBelow({ item: { state } }: SeenItem): boolean {
 
 /** All that the layer adds to the picture below it depends on; null if that can't be said. */
 function lookInStack(engine: EngineContext, frameJob: FrameJob, { item, needed }: SeenItem): unknown[] | null {
-  const { comp, time } = frameJob.frame
+  const { comp: drawn, time } = frameJob.frame
   const { state, cuts } = item
   if (cuts.length > 0) return null
-  const job = { state, comp, time }
+  const job = { state, drawn, time }
   const look = lookOf(engine, job, routeInFrame(engine, job, frameJob.camera))
   const matte = look && lookOfMatte(engine, frameJob, job)
   return matte && [look, state.opacity, state.blendMode, matte, needed]

@@ -35,11 +35,10 @@ export function applyMatte(
   picture: RenderTarget,
 ): Steps<RenderTarget | null> {
   return withTargets(engine, function* (own) {
-    const { state, comp, time } = job
-    const { matteLayerId, matteInverted: inverted = false, matteSource } = state.layer
+    const { matteLayerId, matteInverted: inverted = false, matteSource } = job.state.layer
     if (!matteLayerId) return picture
     const source = matteState(frameJob, job)
-    const drawn = source ? own.take(yield* matteRoute(engine, { state: source, comp, time }, frameJob).draw()) : null
+    const drawn = source ? own.take(yield* matteRoute(engine, { ...job, state: source }, frameJob).draw()) : null
     if (!source || !drawn) return inverted ? picture : null
     const byLuminance = matteSource === 'luma'
     const matte = byLuminance ? asDisplayColors(engine, own, drawn) : drawn
@@ -71,19 +70,18 @@ function matteState({ states }: FrameJob, { state, time }: LayerJob): LayerState
 
 /** What the layer's matte is drawn from, as `lookOf` says it of a layer; null if that can't be said. */
 export function lookOfMatte(engine: EngineContext, frameJob: FrameJob, job: LayerJob): unknown[] | null {
-  const { comp, time } = job
   const source = matteState(frameJob, job)
   if (!source) return []
-  const matte = { state: source, comp, time }
+  const matte = { ...job, state: source }
   const look = lookOf(engine, matte, matteRoute(engine, matte, frameJob))
   return look && [look, ownOpacity(source)]
 }
 
 /** A matte shows no echoes, and no motion blur is handed down to it. */
 function matteRoute(engine: EngineContext, job: LayerJob, { camera }: FrameJob): LayerRoute {
-  const { state, comp } = job
+  const { state, drawn } = job
   const followsTime = hasEffect(state.effects, 'temporal-blur')
-  const blur = followsTime || (comp.motionBlur.enabled && state.layer.motionBlur) ? layerBlur(engine, job) : null
+  const blur = followsTime || (drawn.motionBlur.enabled && state.layer.motionBlur) ? layerBlur(engine, job) : null
   return routeOf(engine, job, { blur, camera, followsTime })
 }
 

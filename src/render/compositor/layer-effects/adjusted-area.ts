@@ -20,7 +20,7 @@ const sizeOf = ({ minX, minY, maxX, maxY }: Bounds) => (maxX - minX) * (maxY - m
 export function adjustedArea(engine: EngineContext, frame: LayerFrame, shown: Bounds, near: Bounds): Bounds {
   const jobs = frame.layers
     .filter(({ isMatteSource, opacity }) => !isMatteSource && opacity > 0)
-    .map((state): LayerJob => ({ state, comp: frame.comp, time: frame.time }))
+    .map((state): LayerJob => ({ state, drawn: frame.comp, time: frame.time }))
   const adjusting = jobs.filter(isAdjusting)
   let area = shown
   let most: Bounds | null = null

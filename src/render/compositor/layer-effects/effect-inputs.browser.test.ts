@@ -97,7 +97,7 @@ describe('an effect', () => {
     const frame = runStepsSync(
       splicedFrameSteps({ comp, time: 0, depth: 0, open: [], compositions: engine.frame.compositions }),
     )
-    const job: LayerJob = { state: frame.layers[0]!, comp, time: 0 }
+    const job: LayerJob = { state: frame.layers[0]!, drawn: comp, time: 0 }
     // Sets up the engine for the composition.
     ;(frameSteps(engine, comp) as Steps<unknown>).return(undefined)
     const source = runStepsSync(engine.parts.effects.renderSource(job, 1))!

@@ -77,7 +77,7 @@ function drawGlow(engine: EngineContext, effectJob: EffectJob): Steps<RenderTarg
 function* drawDistanceToEdge(engine: EngineContext, { input, effect, job }: EffectJob): Steps<RenderTarget | null> {
   const { distanceToEdge } = engine.parts.renderers
   const { padOffset, resScale } = engine.scope
-  const { width: w, height: h } = scaledSize(job.comp, resScale)
+  const { width: w, height: h } = scaledSize(job.drawn, resScale)
   const frame = { x: padOffset?.x ?? 0, y: padOffset?.y ?? 0, w, h }
   return yield* distanceToEdge.render({
     ...{ input, params: effect.params, frame },

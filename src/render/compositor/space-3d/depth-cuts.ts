@@ -50,9 +50,9 @@ export function createDepthCuts(engine: EngineContext): DepthCuts {
  * don't count: what stands on a floor would lose them at its foot.
  */
 function drawnRect(engine: EngineContext, { comp, time }: LayerFrame, state: LayerState): CenteredRect {
-  const content = ownRect(engine, { state, comp, time })
+  const content = ownRect(engine, { state, drawn: comp, time })
   const placing = state.effects.filter(({ effectId }) => ARRAY_EFFECTS.has(effectId))
-  const particles = engine.parts.particles.bounds({ state, comp, time })
+  const particles = engine.parts.particles.bounds({ state, drawn: comp, time })
   if (placing.length === 0 && !particles) return content
   const own = boundsAround(content.center, content.size.x, content.size.y)
   const place = { matrix: IDENTITY_AFFINE, scale: 1, content: own, effects: placing }

@@ -100,7 +100,7 @@ function flatScope(engine: EngineContext, job: LayerJob, views: readonly LayerVi
   if (!visible) return null
   const areaAt = flatAreas(engine, job, views[0]!.content, visible)
   // Not those of the buffer, which other layers may have made larger.
-  const frame = scaledSize(job.comp, scope.resScale)
+  const frame = scaledSize(job.drawn, scope.resScale)
   const limit = Math.max(SMALLEST_LIMIT, MAX_FRAME_SIDES * Math.max(frame.width, frame.height))
   const maxSide = Math.min(engine.maxTextureSide, limit)
   let resScale = scope.resScale * Math.max(...views.map((view) => rasterScaleOf(view, job, visible)))
@@ -156,7 +156,7 @@ function rasterScaleOf({ camera, homography, content }: LayerView, job: LayerJob
 }
 
 /** What can be seen of the layer's plane in any of the views, in the composition's pixels as if it were flat. */
-function visibleArea({ scope }: EngineContext, { state, comp }: LayerJob, views: readonly LayerView[]): Bounds | null {
+function visibleArea({ scope }: EngineContext, { state, drawn }: LayerJob, views: readonly LayerView[]): Bounds | null {
   const toOutput = bufferMatrix(scope, IDENTITY_AFFINE)
   const frame = { minX: 0, minY: 0, maxX: scope.width, maxY: scope.height }
   let visible: Bounds | null = null
@@ -165,7 +165,7 @@ function visibleArea({ scope }: EngineContext, { state, comp }: LayerJob, views:
     const limits = { min: 0, max: 1 / nearPlanePixelSize(camera) }
     const inFrame = toFlat && projectedArea(toFlat, frame, limits)
     if (!toFlat) continue
-    const lens = lensBlurOf(camera, scope.resScale, comp.width)
+    const lens = lensBlurOf(camera, scope.resScale, drawn.width)
     const reach = lens && inFrame ? lensReach(lens, largestRadius(lens, inFrame.weights)) : { x: 0, y: 0 }
     const seen = projectedArea(toFlat, growBounds(frame, Math.max(BORDER, reach.x), Math.max(BORDER, reach.y)), limits)
     if (seen) visible = visible ? uniteBounds(visible, seen.bounds) : seen.bounds
@@ -190,14 +190,14 @@ function flatAreas(
   { center, size }: CenteredRect,
   visible: Bounds,
 ): (scale: number) => FlatAreas | null {
-  const { state, comp } = job
+  const { state, drawn } = job
   const { matrix, effects } = state
   const local = boundsAround(center, size.x, size.y)
   const ownBounds = state.layer.type === 'text' ? textBounds(engine, job) : paintedBounds(engine, job)
-  const painted = ownBounds ? mapBounds(matrix, ownBounds) : looseBounds(mapBounds(matrix, local), comp)
+  const painted = ownBounds ? mapBounds(matrix, ownBounds) : looseBounds(mapBounds(matrix, local), drawn)
   // Up to its horizon a plane is endless, and so are effects that may draw anywhere: of those only what is near counts.
-  const frame = { minX: 0, minY: 0, maxX: comp.width, maxY: comp.height }
-  const near = intersectBounds(growBounds(uniteBounds(painted, frame), comp.width / 2, comp.height / 2), visible)
+  const frame = { minX: 0, minY: 0, maxX: drawn.width, maxY: drawn.height }
+  const near = intersectBounds(growBounds(uniteBounds(painted, frame), drawn.width / 2, drawn.height / 2), visible)
   const ends = near ? uniteBounds(near, painted) : painted
   const unit = lengthScale({ resScale: 1, groupMatrix: null }, state)
   const reached = shownThroughEffects(painted, { matrix, scale: unit, content: local, effects }, ends)

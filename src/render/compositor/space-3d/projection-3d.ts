@@ -64,8 +64,8 @@ function withoutUnusedLens({ state }: LayerJob, camera: CameraView): CameraView 
   return sharp
 }
 
-function isOutOfFocus({ scope }: EngineContext, { comp }: LayerJob, { camera, homography, content }: Plan): boolean {
-  const lens = lensBlurOf(camera, scope.resScale, comp.width)
+function isOutOfFocus({ scope }: EngineContext, { drawn }: LayerJob, { camera, homography, content }: Plan): boolean {
+  const lens = lensBlurOf(camera, scope.resScale, drawn.width)
   if (!lens) return false
   return contentSamplePoints(content).some(({ x, y }) => {
     const depth = homography[2] * x + homography[5] * y + homography[8]
@@ -127,7 +127,7 @@ interface Warp {
 /** Null when nothing of the picture can be seen. */
 function warpOf(
   { scope }: EngineContext,
-  { comp }: LayerJob,
+  { drawn }: LayerJob,
   { target, matrix }: FlatPicture,
   { camera, homography }: Plan,
 ): Warp | null {
@@ -138,7 +138,7 @@ function warpOf(
   // The weights of the way back are the reciprocals.
   const seen = projectedArea(toOutput, boundsOfRect(target.drawn), { min: 1 / weightLimit, max: Infinity })
   if (!seen) return null
-  const lens = lensBlurOf(camera, scope.resScale, comp.width)
+  const lens = lensBlurOf(camera, scope.resScale, drawn.width)
   const { min, max } = seen.weights
   return { toFlat, weightLimit, seen, lens, radius: lens ? largestRadius(lens, { min: 1 / max, max: 1 / min }) : 0 }
 }

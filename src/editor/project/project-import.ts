@@ -13,6 +13,7 @@ import { pickFiles } from '../kit/pick-files.ts'
 import { isInteractionLocked } from '../services/interaction-lock.ts'
 import { errorMessageOf, queueErrorDialog } from '../services/feedback/error-dialog-store.ts'
 import { showStatusMessage } from '../services/feedback/status-message.ts'
+import { unknownLayersText } from '../services/project-file/complete-project.ts'
 import { readProjectFile } from '../services/project-file/project-payload.ts'
 import { isProjectLoadCancelled } from '../services/project-file/version-gate.ts'
 import { tellWhatIsMissing } from '../services/session/open-project.ts'
@@ -310,7 +311,8 @@ async function importProject(file: File, key: string, batch: ImportBatch): Promi
     // Another copy of the same project may be open or nested beside it: its layers must be told apart.
     const comps = compositions.map((comp) => ({ ...comp, layers: copyLayersAsNew(comp.layers).layers }))
     const { addLutFile, mergeProjectAsFolder, project: present } = editorStore.getState()
-    void tellWhatIsMissing({ assets, compositions: comps }, hasSameColors(project, present) ? [] : [OTHER_COLORS])
+    const remarks = [unknownLayersText(project.compositions), hasSameColors(project, present) ? '' : OTHER_COLORS]
+    void tellWhatIsMissing({ assets, compositions: comps }, remarks)
     return addLate(() => {
       const folderId = mergeProjectAsFolder(name, comps, assets, key, folders)
       // Their ids come from their contents, so the effects find them as they are.

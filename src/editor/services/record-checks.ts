@@ -54,8 +54,11 @@ export const MODIFIER_CHECKS = new Map<unknown, Check>(
 export const isModifier: Check = (value) =>
   isRecord(value) && isText(value['id']) && (MODIFIER_CHECKS.get(value['type'])?.(value) ?? false)
 
+/** Records that are found by their ids in plain objects would otherwise find what every object has. */
+export const isId: Check = (value) => isText(value) && !((value as string) in Object.prototype)
+
 export const isPseudoControl = having({
-  id: (id) => isText(id) && !((id as string) in Object.prototype),
+  id: isId,
   name: isText,
   type: isText,
   group: optional(isText),

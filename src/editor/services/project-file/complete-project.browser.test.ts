@@ -4,7 +4,7 @@ import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
 import { createLayer, createProject, staticProperty } from '../../../document/layers/layer-factory.ts'
 import type { Project } from '../../../document/records/document-types.ts'
 import { installEffectCatalogue } from '../../../render/effects/catalogue/builtin-effects.ts'
-import { completeProject } from './complete-project.ts'
+import { completeProject, unknownLayersText } from './complete-project.ts'
 import { encryptProjectText } from './container.ts'
 import { jsonPieces } from './json-pieces.ts'
 import { readProjectFile } from './project-payload.ts'
@@ -50,6 +50,7 @@ const LAYER = `${COMP}.layers.0`
 async function openWith(path: string, value: unknown): Promise<unknown> {
   const project = createProject()
   project.compositions[0]!.layers = [createLayer('shape', project.compositions[0]!)]
+  project.colorManagement = { enabled: true, workingSpace: 'w', display: 'd', view: 'v' } as never
   const names = path.split('.')
   const last = names.pop()!
   const ownerIn = (root: object) => names.reduce((owner, name) => Reflect.get(owner, name) as object, root)
@@ -76,10 +77,58 @@ it.each([
     [{ id: 'm', type: 'framedrop', frameRate: staticProperty(NaN) }],
     [{ id: 'm', type: 'framedrop', frameRate: staticProperty(12) }],
   ],
+  [
+    `${LAYER}.transform.position.modifiers`,
+    [
+      { id: 'drift', type: 'time', axis: 'unlinked', multiplier: staticProperty(30) },
+      { id: 'link', type: 'parent', source: { layerId: 'other' } },
+    ],
+    [
+      expect.objectContaining({ multiplierY: staticProperty(30) }),
+      expect.objectContaining({ source: null, multiplierY: staticProperty(1) }),
+    ],
+  ],
+  [
+    LAYER,
+    { type: 'shape', isNull: true, props: { type: 'shape', shape: {} } },
+    expect.objectContaining({
+      props: { type: 'shape', shape: expect.objectContaining({ fill: staticProperty({ r: 1, g: 0, b: 0, a: 0 }) }) },
+    }),
+  ],
+  [
+    LAYER,
+    {
+      type: 'video',
+      props: { type: 'video', video: { tracking: { trackers: [{ id: 'corner' }] } } },
+      effects: [{ effectId: 'corner-pin', cornerPinTracking: {} }],
+    },
+    expect.objectContaining({
+      props: {
+        type: 'video',
+        video: expect.objectContaining({ tracking: { trackers: [{ id: 'corner', samples: {} }] } }),
+      },
+      effects: [expect.objectContaining({ cornerPinTracking: { layerId: null, corners: {} } })],
+    }),
+  ],
+  ['colorManagement.config', undefined, expect.objectContaining({ kind: 'builtin' })],
   [`${COMP}.width`, 1e9, 30_000],
+  [`${COMP}.duration`, 1e15, 86_400],
+  [`${COMP}.fps`, 0, 30],
   ['appVersion', 5, undefined],
 ])('completes %s: %j', async (path, value, completed) => {
   expect(await openWith(path, value)).toEqual(completed)
+})
+
+it('leaves out layers of a newer version, with all that names them, and tells so', async () => {
+  const project = createProject()
+  const comp = project.compositions[0]!
+  const newer = { id: 'newer', type: 'hologram', props: { type: 'hologram' } }
+  const title = { ...createLayer('text', comp), parentId: 'newer', matteLayerId: 'newer' }
+  comp.layers = [newer as never, title]
+  const opened = await readProjectFile(await encryptProjectText(JSON.stringify(project)))
+  const { compositions } = opened.project
+  expect(compositions[0]!.layers).toMatchObject([{ id: title.id, parentId: null, matteLayerId: null }])
+  expect(unknownLayersText(compositions)).toMatch(/^1 layer/)
 })
 
 it('gives a project without compositions one to begin with', async () => {
@@ -92,13 +141,13 @@ it.each([
   ['folders', 'x'],
   ['name', {}],
   ['assets', [{ id: 'a', type: 'image', name: {} }]],
-  ['colorManagement', { enabled: true, workingSpace: 'w', display: 'd', view: 'v' }],
-  [`${COMP}.fps`, 0],
+  ['colorManagement', { enabled: true, workingSpace: 'w', display: 'd', view: 5 }],
+  [`${COMP}.id`, '__proto__'],
   [`${COMP}.fps`, -30],
   [`${COMP}.fps`, 'x'],
   [`${COMP}.width`, 0],
   [`${LAYER}.name`, {}],
-  [`${LAYER}.type`, 'constructor'],
+  [`${LAYER}.type`, 5],
   [`${LAYER}.props.type`, 'text'],
   [`${LAYER}.transform.position.keyframes`, [key(1, 'x')]],
   [`${LAYER}.transform.rotation.modifiers`, [{ id: 'm', type: 'framedrop', frameRate: 'x' }]],

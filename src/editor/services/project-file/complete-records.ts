@@ -3,7 +3,7 @@ import { isRecord } from '../../../base/is-record.ts'
 import type { ModifierKind } from '../../../document/records/property-types.ts'
 import { valueTypeOf } from '../../../document/records/value-kinds.ts'
 import { NEW_MODIFIER_SETTINGS } from '../../state/actions/modifiers.ts'
-import { type Check, isModifier, isNumber, isText, MODIFIER_CHECKS, VALUE_CHECKS } from '../record-checks.ts'
+import { type Check, having, isModifier, isNumber, isText, MODIFIER_CHECKS, VALUE_CHECKS } from '../record-checks.ts'
 
 // What a file or session lacks is filled in or left out, in place; what has a wrong form throws. A number that isn't one
 // counts as lacking, and null too, as which it is written to files: it must not cost the user a whole project.
@@ -87,9 +87,14 @@ function completeProperty(property: Fields, name: string, usualValue?: unknown):
   return property['value'] !== undefined
 }
 
-function completeModifier(modifier: Fields) {
+const isLinkSource = having({ layerId: isText, path: isText })
+
+export function completeModifier(modifier: Fields): void {
   // Kinds of a newer version do nothing here.
   if (!MODIFIER_CHECKS.has(modifier['type'])) return
+  // One multiplier once counted for every direction.
+  if (isRecord(modifier['multiplier'])) modifier['multiplierY'] ??= structuredClone(modifier['multiplier'])
+  if (modifier['source'] && !isLinkSource(modifier['source'])) modifier['source'] = null
   // Only its animated settings: the absence of the others has a meaning.
   const usual = Object.entries(NEW_MODIFIER_SETTINGS[modifier['type'] as ModifierKind]())
   completeLike(modifier, Object.fromEntries(usual.filter(([, setting]) => isProperty(setting))))

@@ -51,7 +51,7 @@ function migrateLayer(layer: Layer, comp: Composition) {
 }
 
 function migrateRasterizing(layer: Layer & { rasterize?: boolean }) {
-  if (layer.continuousRaster === undefined) layer.continuousRaster = layer.rasterize === false
+  layer.continuousRaster ??= layer.rasterize === false
   delete layer.rasterize
 }
 

@@ -8,6 +8,7 @@ import { showErrorDialog } from '../feedback/error-dialog-store.ts'
 import { showStatusMessage } from '../feedback/status-message.ts'
 import { SavedFileStore } from '../feedback/saved-file.ts'
 import { loadAutosavedSession } from '../project-file/autosave.ts'
+import { unknownLayersText } from '../project-file/complete-project.ts'
 import { isProjectLoadCancelled } from '../project-file/version-gate.ts'
 import { beginBlockingLoad, endBlockingLoad, showBootStatus, whenUncovered } from './boot-screen.ts'
 import { announceProjectAssets, openStartupProject } from './startup-project.ts'
@@ -34,7 +35,7 @@ export function installProject(project: Project, file: ProjectFileName | null): 
   const { docVersion } = editorStore.getState()
   if (file) SavedFileStore.markSaved(file.name, docVersion, file.path)
   else SavedFileStore.resetSavedFile(docVersion)
-  void tellWhatIsMissing(project)
+  void tellWhatIsMissing(project, [unknownLayersText(project.compositions)])
 }
 
 /** Grows with each project that is opened or imported. */
@@ -57,7 +58,7 @@ export async function tellWhatIsMissing(
     ...(missing > 0 ? [`${relink} from the Project panel.`] : []),
     ...assets.map(lackingFramesText).filter(Boolean),
     ...(fonts.length > 0 ? [`Missing fonts are replaced: ${fonts.join(', ')}.`] : []),
-    ...remarks,
+    ...remarks.filter(Boolean),
   ]
   if (texts.length > 0) whenUncovered(() => showStatusMessage(texts.join(' '), 'error', MISSING_SHOWN_MS))
 }

@@ -5,7 +5,7 @@ import { FORMULA_LIMITS, FormulaError } from './formula-vocabulary.ts'
 /** How deep arrays and objects may lie in each other. */
 const MAX_VALUE_NESTING = 32
 /** Of the stack. The thread's own would end soon after, in the middle of anything. */
-const MAX_LEVELS = 300
+const MAX_LEVELS = 400
 const ITEMS_PER_STEP = 16
 const MAX_ALLOCATED = 2 * FORMULA_LIMITS.steps
 

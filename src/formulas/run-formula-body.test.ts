@@ -124,6 +124,10 @@ describe('the limits of a formula', () => {
       ],
       ['function f(n) { return n ? f(n - 1) : 0 } f(31)', 0],
       ['function f(n) { return n ? f(n - 1) : 0 } f(32)', 'Formula call depth limit exceeded'],
+      [
+        'function f(n) { if (n) { for (;;) { if (true) { let r = 0; r = f(n - 1) + 1; return r } } } return 0 } f(31)',
+        31,
+      ],
       ['function f() { return [[[[f()]]]] } f()', 'Formula expression depth limit exceeded'],
       ['let a = []; a[0] = a', 'Formula value nesting limit exceeded'],
       ['"a".repeat(3000).split("").length', 2048],

@@ -19,7 +19,7 @@ interface Evaluation {
 /** What lies between a formula and the one that it reads. */
 const LEVELS_PER_EVALUATION = 5
 /** An evaluation that begins deeper than this is postponed. A formula may need the rest of the stack. */
-const DEEPEST_START = 400
+const DEEPEST_START = 300
 
 /** The properties that are being evaluated, from the outermost inwards, each with how many there were before. */
 let running = new Map<AnimatedProperty, number>()

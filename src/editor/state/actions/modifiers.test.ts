@@ -40,7 +40,9 @@ it('gives text variables names of their own and no loop beside them', () => {
   actions.updateModifier('t', CONTENT, first!.id, { varName: 'My Name' })
   editorStore.setState({ modifierClipboard: second! })
   actions.pasteModifier('t', CONTENT)
-  expect(names()).toEqual(['myname', 'counter', 'frame', 'var1'])
+  expect(names()).toEqual(['myname', 'counter', 'frame', 'vara'])
+  for (let pasted = 0; pasted < 27; pasted++) actions.pasteModifier('t', CONTENT)
+  expect(names().slice(-3)).toEqual(['varz', 'varaa', 'varab'])
 })
 
 it('gives modifiers a z on 3D properties, and axes of their own when these are separated', () => {

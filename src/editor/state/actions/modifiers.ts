@@ -76,7 +76,7 @@ export function canTakeModifier(modifiers: readonly Modifier[], kind: ModifierKi
   return isExclusiveModifierKind(kind) ? !modifiers.some(({ type }) => isExclusiveModifierKind(type)) : !has(kind)
 }
 
-const VARIABLE_NAMES = ['time', 'counter', 'frame', 'vara', 'varb', 'varc', 'vard', 'vare']
+const VARIABLE_NAMES = ['time', 'counter', 'frame']
 
 function variableNames(modifiers: readonly Modifier[], exceptId?: string): string[] {
   return modifiers.flatMap((modifier) =>
@@ -84,13 +84,16 @@ function variableNames(modifiers: readonly Modifier[], exceptId?: string): strin
   )
 }
 
+/** "a" to "z", then "aa" and so on, as texts know variables by letters alone. */
+function lettersOf(index: number): string {
+  const rest = Math.floor(index / 26)
+  return (rest > 0 ? lettersOf(rest - 1) : '') + String.fromCodePoint(97 + (index % 26))
+}
+
 function freeVariableName(modifiers: readonly Modifier[], preferred: readonly string[]): string {
   const taken = variableNames(modifiers)
-  const free = preferred.find((name) => !taken.includes(name))
-  if (free !== undefined) return free
-  let number = 1
-  while (taken.includes(`var${number}`)) number++
-  return `var${number}`
+  const others = taken.map((_, index) => `var${lettersOf(index)}`)
+  return [...preferred, ...others, `var${lettersOf(taken.length)}`].find((name) => !taken.includes(name))!
 }
 
 /** Puts a new modifier into the list of a property; a frame drop stays behind it. */

@@ -99,9 +99,7 @@ export function summarizeProperty(placed: PlacedProperty, time: number) {
     modifiedValueAtPlayhead: isModified
       ? summarizeValue(evaluateProperty(property, time, contextOf(placed)))
       : undefined,
-    modifiers: modifiers?.length
-      ? modifiers.map((modifier) => `${modifier.type}${isModifierEnabled(modifier) ? '' : ' (disabled)'}`)
-      : undefined,
+    modifiers: modifiers?.length ? modifiers.map(({ type }) => type) : undefined,
     formula: formula?.expression,
     disabled: formula && !isModifierEnabled(formula) ? true : undefined,
   }

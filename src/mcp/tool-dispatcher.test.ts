@@ -262,12 +262,13 @@ it('stores a formula that fails, and says why it fails', async () => {
   actions.updateModifier('Star', 'transform.rotation', id, { enabled: false })
   expect(await formula('time')).toEqual({
     ...working,
-    modifiers: ['formula (disabled)'],
+    modifiers: ['formula'],
     formula: 'time',
     disabled: true,
   })
   expect(await formula(null)).toEqual(working)
-  expect((await formula('1 + '.repeat(10_000))).formula).toBe('<40000 characters, as sent>')
+  const long = `${'1 + '.repeat(500)}1`
+  expect((await formula(long)).formula).toBe(long)
 })
 
 it('tells of formulas that fail later, and which layers the parameters of effects name', async () => {

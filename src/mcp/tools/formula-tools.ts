@@ -21,9 +21,6 @@ function ensureFormulaId(args: PropertyTarget): string {
   return formula.id
 }
 
-/** The client has just sent it. */
-const LONGEST_ECHO = 500
-
 export const setFormula = mcpTool({
   name: 'set_formula',
   title: 'Set Formula',
@@ -48,9 +45,7 @@ export const setFormula = mcpTool({
       uncoverProperty(layer.id, path, currentTime)
       updateModifier(layer.id, path, formulaId, { expression })
     } else if (present) removeModifier(layer.id, path, present.id)
-    const { formula, ...after } = propertyAfterChange(args)
-    const echo = formula && formula.length > LONGEST_ECHO ? `<${formula.length} characters, as sent>` : formula
-    return { ...after, formula: echo, formulaError: formulaErrorOf(editableProperty(args)) }
+    return { ...propertyAfterChange(args), formulaError: formulaErrorOf(editableProperty(args)) }
   },
 })
 

@@ -66,7 +66,7 @@ export const getLayer = mcpTool({
   name: 'get_layer',
   title: 'Get Layer',
   description:
-    'Every animatable property of a layer of the active composition, by section, with its path, value, keyframes and formula. Use the paths with set_property, add_keyframe and set_formula; "value" and "valueAtPlayhead" are those before formulas and other modifiers, and "modifiedValueAtPlayhead" is what these make of it. "disabled" marks a formula or modifier that is switched off, and "formulaError" a formula that has no effect because it fails. "paint" beside a color names what is drawn in its place, a gradient or "none", until the color is set. For a pseudo effect, "controls" describes its parameters as describe_effect does for others.',
+    'Every animatable property of a layer of the active composition, by section, with its path, value, keyframes and formula. Use the paths with set_property, add_keyframe and set_formula; "value" and "valueAtPlayhead" are those before formulas and other modifiers, and "modifiedValueAtPlayhead" is what these make of it. "disabled" marks a formula that is switched off, and "formulaError" a formula that has no effect because it fails. "paint" beside a color names what is drawn in its place, a gradient or "none", until the color is set. For a pseudo effect, "controls" describes its parameters as describe_effect does for others.',
   properties: { layerId: LAYER_ID_ARG },
   required: ['layerId'],
   readOnly: true,

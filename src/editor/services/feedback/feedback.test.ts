@@ -26,17 +26,16 @@ it('shows each message for its whole time', () => {
   expect(StatusMessageStore.get().message).toBeNull()
 })
 
-it('keeps a message for when the task that hides it has ended', () => {
+it('keeps an error, but not news, for when the task that hides it has ended', () => {
   vi.useFakeTimers()
   const task = startTask('Generating audio waveform')
-  showStatusMessage('The song is too short')
+  showStatusMessage('Saved film.qvel')
+  vi.advanceTimersByTime(4000)
+  expect(StatusMessageStore.get().message).toBeNull()
+  showStatusMessage('The song is too short', 'error')
   vi.advanceTimersByTime(60_000)
   task.done()
-  vi.advanceTimersByTime(3000)
-  const other = startTask('Scanning')
-  vi.advanceTimersByTime(60_000)
-  other.done()
-  vi.advanceTimersByTime(999)
+  vi.advanceTimersByTime(3999)
   expect(StatusMessageStore.get().message?.text).toBe('The song is too short')
   vi.advanceTimersByTime(1)
   expect(StatusMessageStore.get().message).toBeNull()

@@ -10,37 +10,25 @@ interface StatusMessage {
 
 const store = createStore<{ message: StatusMessage | null }>({ message: null })
 let lastId = 0
-let timer: ReturnType<typeof setTimeout> | undefined
-/** How long the message is still to be seen, and since when it is. */
-let leftMs = 0
-let shownSince: number | null = null
+let endMessage = () => {}
 
 /** What the status bar tells at the moment. */
 export const StatusMessageStore: ReadableStore<{ message: StatusMessage | null }> = store
 
-/** Replaces the message before. The time behind a running task, which is shown instead, doesn't count. */
+/** Replaces the message before. Running tasks are shown instead, so that the time of an error begins after them. */
 export function showStatusMessage(text: string, tone: StatusMessage['tone'] = 'info', durationMs = 4000): void {
-  pause()
-  store.set({ message: { id: ++lastId, text, tone } })
-  leftMs = durationMs
-  if (TaskList.get().tasks.length === 0) run()
-}
-
-function run() {
-  shownSince = performance.now()
-  timer = setTimeout(() => {
-    shownSince = null
+  endMessage()
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const run = () => {
+    clearTimeout(timer)
+    if (tone === 'info' || TaskList.get().tasks.length === 0) timer = setTimeout(endMessage, durationMs)
+  }
+  const unsubscribe = tone === 'error' ? TaskList.subscribe(run) : undefined
+  endMessage = () => {
+    clearTimeout(timer)
+    unsubscribe?.()
     store.set({ message: null })
-  }, leftMs)
+  }
+  store.set({ message: { id: ++lastId, text, tone } })
+  run()
 }
-
-function pause() {
-  clearTimeout(timer)
-  if (shownSince !== null) leftMs -= performance.now() - shownSince
-  shownSince = null
-}
-
-TaskList.subscribe(({ tasks }) => {
-  if (tasks.length > 0) pause()
-  else if (store.get().message && shownSince === null) run()
-})

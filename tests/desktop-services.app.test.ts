@@ -141,6 +141,14 @@ it('shows the editor only when a slow disk has given the project', async () => {
   await page.getByText('Not a valid Quorvel project file.').waitFor()
 })
 
+it('ends although a server still owes it a project', async () => {
+  execFileSync('mkfifo', [inFolder('lost.qvel')])
+  await bench.startAgain('lost.qvel')
+  await vi.waitFor(() => expect(bench.dialogs.join()).toContain('does not answer'), 20_000)
+  bench.signal('SIGTERM')
+  await bench.ended()
+})
+
 it('offers to start again after the page has died, and lets its window close', async () => {
   await page.evaluate(() => quorvel!.setDirty(true))
   const session = await page.context().newCDPSession(page)

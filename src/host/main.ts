@@ -1,6 +1,7 @@
 import { utimes } from 'node:fs'
 import path from 'node:path'
 import { runApplication, servePages } from './application.ts'
+import { isAnswerOwed } from './files/silent-servers.ts'
 import { showErrorBox } from './platform/chromium/message-boxes.ts'
 
 const pageRoot = path.resolve(import.meta.dirname, '../page')
@@ -18,6 +19,8 @@ export async function openEditor(args: readonly string[]) {
   markBuildAsUsed()
   try {
     await runApplication({ args, workingFolder: process.cwd() }, pageRoot)
+    // An exit waits for all threads, also for one whose server has gone away.
+    if (isAnswerOwed()) process.kill(process.pid, 'SIGKILL')
     process.exit()
   } catch (error) {
     // Started from a desktop's menu, there is no terminal to read it in.

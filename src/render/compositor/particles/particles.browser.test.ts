@@ -119,6 +119,17 @@ describe('particles of a layer', () => {
     ])
   })
 
+  it('show a layer that begins together with theirs also while the shutter opens, and in echoes', async () => {
+    const picture = box(size, { id: 'picture', visible: false, size: { x: 8, y: 4 }, color: blue, inPoint: 1 })
+    const rain = emitter({ shape: 6, instanceLayer: 'picture', preRoll: 1 })
+    const motionBlur = { enabled: true, shutterAngle: 360, shutterPhase: 0, samples: 4 }
+    for (const changes of [{ motionBlur: true }, { effects: [rain, effect('ghosts', { echoTime: -200 })] }]) {
+      const layers = [dot({ effects: [rain], inPoint: 1, ...changes }), picture]
+      const image = await draw(scene(size.width, size.height, layers, { motionBlur }), 1)
+      expect(bytesAt(image, 16, 8)).toEqual([0, 0, 255, 255])
+    }
+  })
+
   it('live on where they were born when their layer is cut and the later piece is elsewhere', async () => {
     const piece = (x: number, inPoint: number, params: Record<string, PropertyValue>): Layer =>
       dot(

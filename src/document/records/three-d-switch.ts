@@ -11,6 +11,11 @@ export function isPictureLayer(layer: Layer): boolean {
   return layer.type !== 'audio' && !isCameraLayer(layer)
 }
 
+/** Whether the layer can draw anything. */
+export function hasPicture(layer: Layer): boolean {
+  return isPictureLayer(layer) && !layer.isNull
+}
+
 export function canLayerBe3D(layer: Layer): boolean {
   return isCameraLayer(layer) || (isPictureLayer(layer) && !isConnectorOrHull(layer))
 }

@@ -1,8 +1,7 @@
 import { createMaskEffect } from '../../../document/layers/layer-factory.ts'
-import type { Layer } from '../../../document/records/layer-types.ts'
 import type { PropertySource } from '../../../document/records/property-types.ts'
 import { isLayerLockedInComp } from '../../../document/records/solo-and-lock.ts'
-import { isPictureLayer } from '../../../document/records/three-d-switch.ts'
+import { hasPicture } from '../../../document/records/three-d-switch.ts'
 import { changeDocument } from '../document-commit.ts'
 import { findActiveLayer, findLayer, getActiveComp } from '../document-lookups.ts'
 import { changeEffect, changeLayer, changeNames } from '../layer-change.ts'
@@ -25,14 +24,9 @@ interface EffectStackActions {
   renameEffect: (layerId: string, effectId: string, name: string) => void
 }
 
-/** Sound, cameras and nulls have no picture to mask. */
-export function canBeMasked(layer: Layer): boolean {
-  return isPictureLayer(layer) && !layer.isNull
-}
-
 function addMaskEffect(layerId: string): string {
   const layer = findActiveLayer(getState().project, layerId)
-  if (!layer || !canBeMasked(layer)) return ''
+  if (!layer || !hasPicture(layer)) return ''
   const mask = createMaskEffect()
   changeDocument((draft) => {
     const effects = findActiveLayer(draft.project, layerId)?.effects

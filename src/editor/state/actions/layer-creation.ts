@@ -2,7 +2,7 @@ import { createLayer, type NewLayerOptions } from '../../../document/layers/laye
 import type { Composition, Project } from '../../../document/records/document-types.ts'
 import type { Layer, LayerType } from '../../../document/records/layer-types.ts'
 import { anySolo } from '../../../document/records/solo-and-lock.ts'
-import { isLayer3D, isPictureLayer } from '../../../document/records/three-d-switch.ts'
+import { hasPicture, isLayer3D } from '../../../document/records/three-d-switch.ts'
 import { isConnectorOrHull } from '../../../document/records/value-predicates.ts'
 import { changeDocument } from '../document-commit.ts'
 import { findLayer, getActiveComp } from '../document-lookups.ts'
@@ -90,13 +90,12 @@ function linkTargets(layer: Layer, targets: readonly Layer[]) {
   }
 }
 
-const drawsNothing = (layer: Layer) => layer.isNull === true || !isPictureLayer(layer)
 const isInSpace = (layer: Layer | undefined) => layer !== undefined && isLayer3D(layer) && !layer.adjustment
 
 /** The index, or the one above all layers in space that a flat layer would part there: they'd no longer cover each other. */
 function indexBesideSpace(layers: readonly Layer[], index: number): number {
-  if (!isInSpace(layers.slice(index).find((layer) => !drawsNothing(layer)))) return index
-  const others = layers.slice(0, index).filter((layer) => !drawsNothing(layer))
+  if (!isInSpace(layers.slice(index).find(hasPicture))) return index
+  const others = layers.slice(0, index).filter(hasPicture)
   const covering = others.findLastIndex((layer) => !isInSpace(layer))
   const top = others[covering + 1]
   return top ? layers.indexOf(top) : index

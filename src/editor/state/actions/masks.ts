@@ -1,5 +1,6 @@
 import { createMaskEffect, staticProperty } from '../../../document/layers/layer-factory.ts'
 import { isLayerLockedInComp } from '../../../document/records/solo-and-lock.ts'
+import { hasPicture } from '../../../document/records/three-d-switch.ts'
 import type { PathValue } from '../../../document/records/value-types.ts'
 import { changeDocument } from '../document-commit.ts'
 import { findComp, findLayer, getActiveComp } from '../document-lookups.ts'
@@ -7,7 +8,7 @@ import { effectCategory, effectInsertIndex } from '../layers/effect-order.ts'
 import { getState, setState } from '../store-state.ts'
 import { runInUndoBatch } from '../undo-history.ts'
 import { copyRecord, plainRecord } from '../working-copy.ts'
-import { canBeMasked, effectStackActions } from './effect-stack.ts'
+import { effectStackActions } from './effect-stack.ts'
 
 export interface MaskKeyframe {
   id: string
@@ -50,7 +51,7 @@ function addAnimatedMaskEffect(compId: string, layerId: string, keyframes: reado
 function addMaskAndDraw(layerId: string) {
   const comp = getActiveComp(getState().project)
   const layer = findLayer(comp, layerId)
-  if (!layer || isLayerLockedInComp(layer, comp) || !canBeMasked(layer)) return
+  if (!layer || isLayerLockedInComp(layer, comp) || !hasPicture(layer)) return
   runInUndoBatch(() => {
     const maskId = effectStackActions.addMaskEffect(layerId)
     if (!maskId) return

@@ -102,6 +102,17 @@ describe('pre-composing', () => {
   })
 })
 
+it('leaves a title in front of a scene that goes inside with its camera, its null and its music', () => {
+  const scene = [
+    testLayer('camera', 'camera'),
+    testLayer('shape', 'null', { isNull: true }),
+    testLayer('audio', 'music'),
+  ]
+  openTestComp([...scene, testLayer('text', 'title'), testLayer('shape', 'floor'), testLayer('shape', 'sky')])
+  actions.precompose([...scene.map(({ id }) => id), 'floor'], { name: 'Scene' })
+  expect(layerNames()).toEqual(['title', 'Scene', 'sky'])
+})
+
 it('shows another source of the same kind, within its length', () => {
   expect(actions.replaceLayerSource('early', { kind: 'asset', id: 'clip' })).toBe(false)
   actions.renameLayer('video', 'clip')

@@ -5,6 +5,7 @@ import { createComposition, createLayer } from '../../../document/layers/layer-f
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { Layer, Marker } from '../../../document/records/layer-types.ts'
 import type { PropertySource } from '../../../document/records/property-types.ts'
+import { hasPicture } from '../../../document/records/three-d-switch.ts'
 import { changeDocument } from '../document-commit.ts'
 import { findLayer, getActiveComp } from '../document-lookups.ts'
 import type { EditorStoreState } from '../editor-store-types.ts'
@@ -105,8 +106,21 @@ function newPrecomp(comp: Composition, moved: readonly Layer[], { name, duration
   return { inner, precomp }
 }
 
+/** Where the picture of the moved layers stays in front of the same others, though the camera is always on top. */
+function indexAmongOthers({ layers }: Composition, moved: readonly Layer[]): number {
+  const top = moved.find((layer) => layer.visible && hasPicture(layer)) ?? moved[0]!
+  return layers.slice(0, layers.indexOf(top)).filter((layer) => !moved.includes(layer)).length
+}
+
+interface Division {
+  inner: Composition
+  precomp: Layer
+  /** Of the new layer among those that stay. */
+  index: number
+}
+
 /** Gives both sides copies of what they need of each other, and makes them independent. Answers who goes inside. */
-function divide(comp: Composition, moved: readonly Layer[], inner: Composition, precomp: Layer, time: number) {
+function divide(comp: Composition, moved: readonly Layer[], { inner, precomp, index }: Division, time: number) {
   const ids = new Set(moved.map(({ id }) => id))
   const isMoved = (id: string) => ids.has(id)
   handMattesOver(comp, precomp, moved, isMoved)
@@ -120,7 +134,7 @@ function divide(comp: Composition, moved: readonly Layer[], inner: Composition, 
   const [insiders, outsiders] = [true, false].map((isInside) =>
     layers.filter(({ id }) => insideIds.has(id) === isInside),
   ) as [Layer[], Layer[]]
-  const outside = { ...plainRecord(comp), layers: outsiders.toSpliced(layers.indexOf(insiders[0]!), 0, precomp) }
+  const outside = { ...plainRecord(comp), layers: outsiders.toSpliced(index, 0, precomp) }
   const inside = { ...inner, layers: insiders }
   detachSides(comp, { insideIds, copyIds, start: precomp.inPoint, inside, outside }, time)
   return insideIds
@@ -129,7 +143,8 @@ function divide(comp: Composition, moved: readonly Layer[], inner: Composition, 
 function moveIntoComp(draft: EditorStoreState, comp: Composition, moved: readonly Layer[], options: PrecomposeOptions) {
   const before = plainRecord(comp)
   const { inner, precomp } = newPrecomp(before, moved, options)
-  const insideIds = divide(comp, moved, inner, precomp, draft.currentTime)
+  const index = indexAmongOthers(before, moved)
+  const insideIds = divide(comp, moved, { inner, precomp, index }, draft.currentTime)
   const isOutside = (id: string) => !insideIds.has(id) && findLayer(before, id) !== null
   for (const layer of comp.layers) {
     if (!insideIds.has(layer.id)) continue
@@ -141,7 +156,7 @@ function moveIntoComp(draft: EditorStoreState, comp: Composition, moved: readonl
     }
   }
   inner.layers = takeOutLayers(comp, ({ id }) => insideIds.has(id))
-  comp.layers.splice(before.layers.indexOf(moved[0]!), 0, precomp)
+  comp.layers.splice(index, 0, precomp)
   forgetRemovedLayers(comp, inner.layers)
   draft.project.compositions.push(inner)
   deselectLayers(draft, moved)

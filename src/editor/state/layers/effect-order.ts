@@ -2,7 +2,7 @@ import { getEffectDefinition } from '../../../document/effects/effect-definition
 import type { EffectDefinition } from '../../../document/effects/effect-types.ts'
 import type { Asset, Composition } from '../../../document/records/document-types.ts'
 import type { EffectInstance, Layer } from '../../../document/records/layer-types.ts'
-import { isCameraLayer, isPictureLayer } from '../../../document/records/three-d-switch.ts'
+import { hasPicture, isCameraLayer } from '../../../document/records/three-d-switch.ts'
 import { isShapeLike } from '../../../document/records/value-predicates.ts'
 
 export const EFFECT_CATEGORY_COUNT = 4
@@ -61,7 +61,7 @@ export function effectNeed(
   if (audioOnly) return layer.isNull || isCameraLayer(layer) || isSilent() ? 'a layer with audio' : null
   if (pathOnly && !isPathLayer(layer)) return 'a shape layer'
   if (textOnly && layer.type !== 'text') return 'a text layer'
-  if (layer.isNull || !isPictureLayer(layer)) return 'a layer with a picture'
+  if (!hasPicture(layer)) return 'a layer with a picture'
   const isTaken = ONCE_PER_LAYER.has(id) && layer.effects.some(({ effectId }) => effectId === id)
   return isTaken ? 'a layer that doesn’t have it yet' : null
 }

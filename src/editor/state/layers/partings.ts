@@ -5,7 +5,7 @@ import { parentsOf } from '../../../document/records/layer-lookup.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { isTrackPointPath } from '../../../document/records/property-paths.ts'
 import type { PropertySource } from '../../../document/records/property-types.ts'
-import { isCameraLayer, isLayer3D, isPictureLayer } from '../../../document/records/three-d-switch.ts'
+import { hasPicture, isCameraLayer, isLayer3D } from '../../../document/records/three-d-switch.ts'
 import { enabledModifiers } from '../../../document/records/value-predicates.ts'
 import { findLayer } from '../document-lookups.ts'
 import { animatedPropertiesOf } from '../properties/animated-properties.ts'
@@ -129,11 +129,9 @@ function actsOnGround({ adjustment, blendMode }: Layer): boolean {
 
 /** The layers that a composition of their own parts from those below, which they adjust or mix with. */
 export function partedFromGround({ layers }: Composition, movedIds: ReadonlySet<string>): Layer[] {
-  const ground = layers.findLastIndex(
-    (layer) => !movedIds.has(layer.id) && layer.visible && !layer.isNull && isPictureLayer(layer),
-  )
+  const ground = layers.findLastIndex((layer) => !movedIds.has(layer.id) && layer.visible && hasPicture(layer))
   return layers.filter(
     (layer, index) =>
-      index < ground && movedIds.has(layer.id) && layer.visible && isPictureLayer(layer) && actsOnGround(layer),
+      index < ground && movedIds.has(layer.id) && layer.visible && hasPicture(layer) && actsOnGround(layer),
   )
 }

@@ -22,12 +22,12 @@ import {
 } from 'lucide-react'
 import { timeRemapPropertyOf } from '../../../document/evaluation/time-remap.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
+import { hasPicture } from '../../../document/records/three-d-switch.ts'
 import { isConnectorOrHull } from '../../../document/records/value-predicates.ts'
 import { fitLayersToComp, flipLayers } from '../../commands/align/fit-layers.ts'
 import { pasteLayers } from '../../commands/paste-layers.ts'
 import { shortcutLabel } from '../../commands/shortcuts.ts'
 import type { ContextMenuItem } from '../../kit/context-menu/context-menu-store.ts'
-import { canBeMasked } from '../../state/actions/effect-stack.ts'
 import { getEditorClipboard } from '../../state/editor-clipboard.ts'
 import { getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
@@ -78,7 +78,7 @@ function clipboardItems({ targetIds, isLocked }: MenuContext): ContextMenuItem[]
 function maskingMenu({ layer, targets, targetIds, isLocked }: MenuContext): ContextMenuItem[] {
   const { project, currentTime, addMaskAndDraw } = editorStore.getState()
   const comp = getActiveComp(project)
-  const isMaskable = canBeMasked(layer) && !isLocked
+  const isMaskable = hasPicture(layer) && !isLocked
   const items: ContextMenuItem[] = []
   if (targets.length === 1 && isMaskable) items.push({ label: 'Add Mask', onSelect: () => addMaskAndDraw(layer.id) })
   if (comp && targets.some((target) => canAutoTrace(target, comp))) {

@@ -6,8 +6,8 @@ import { appendVertex } from '../../../document/paths/vertex-edits.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { isLayerLockedInComp } from '../../../document/records/solo-and-lock.ts'
+import { hasPicture } from '../../../document/records/three-d-switch.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
-import { canBeMasked } from '../../state/actions/effect-stack.ts'
 import { findLayer, getActiveComp } from '../../state/document-lookups.ts'
 import type { PropertyRowRef } from '../../state/editor-store-types.ts'
 import { editorStore } from '../../state/editor-store.ts'
@@ -23,7 +23,7 @@ function onlySelectedLayer(comp: Composition, selectedIds: readonly string[]): L
 /** The one selected layer, if a path that is begun now becomes a mask of it. */
 export function layerToMask(comp: Composition, selectedIds: readonly string[], time: number): Layer | null {
   const layer = onlySelectedLayer(comp, selectedIds)
-  if (!layer || !canBeMasked(layer) || isLayerLockedInComp(layer, comp)) return null
+  if (!layer || !hasPicture(layer) || isLayerLockedInComp(layer, comp)) return null
   return isLayerDrawn(layer, comp) && isLayerActiveAt(layer, time) ? layer : null
 }
 
@@ -36,7 +36,7 @@ function isOnLayer(comp: Composition, layer: Layer, time: number, point: Vec2): 
 function createPath(comp: Composition, point: Vec2): PropertyRowRef | null {
   const { selectedLayerIds, currentTime, addLayer, addMaskEffect } = editorStore.getState()
   const selected = onlySelectedLayer(comp, selectedLayerIds)
-  if (!selected || !canBeMasked(selected)) {
+  if (!selected || !hasPicture(selected)) {
     const layerId = addLayer('shape', { shapeKind: 'path' })
     return layerId ? { layerId, path: SHAPE_PATH } : null
   }

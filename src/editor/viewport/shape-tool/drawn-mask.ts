@@ -8,8 +8,8 @@ import { primitiveShapePath } from '../../../document/paths/primitive-shapes.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { isLayerLockedInComp } from '../../../document/records/solo-and-lock.ts'
+import { hasPicture } from '../../../document/records/three-d-switch.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
-import { canBeMasked } from '../../state/actions/effect-stack.ts'
 import { findLayer } from '../../state/document-lookups.ts'
 import type { EditorStoreState } from '../../state/editor-store-types.ts'
 import { editorStore } from '../../state/editor-store.ts'
@@ -21,7 +21,7 @@ export type DrawnKind = EditorStoreState['shapeToolKind']
 /** The one selected layer, if a shape that is drawn now becomes a mask of it. */
 export function maskTargetLayer(comp: Composition, selectedIds: readonly string[], time: number): Layer | null {
   const layer = selectedIds.length === 1 ? findLayer(comp, selectedIds[0]!) : null
-  if (!layer?.visible || !canBeMasked(layer) || isLayerLockedInComp(layer, comp)) return null
+  if (!layer?.visible || !hasPicture(layer) || isLayerLockedInComp(layer, comp)) return null
   return isLayerActiveAt(layer, time) ? layer : null
 }
 

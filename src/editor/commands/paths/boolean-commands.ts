@@ -130,7 +130,7 @@ export async function splitLayerIntoObjects(): Promise<number> {
       const found = outlines.flatMap(({ path, paint, plane }) =>
         splitPathIntoObjects(path).map((object) => ({ name, path: object, paint, ...(plane && { plane }) })),
       )
-      // They are traced from the top down, so that round letters would come before the others.
+      // Letters of different colors are traced one color after the other.
       const toText =
         layer.type === 'text' && invertLayerMatrix(layerToCompMatrix(comp, layer, state.currentTime).matrix)
       const objects = toText ? inReadingOrder(found, toText) : found

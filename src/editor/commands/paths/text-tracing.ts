@@ -1,5 +1,6 @@
 import { outlinesSeenFrom } from '../../../document/layers/layer-outlines.ts'
 import { evaluateLayerRenderState } from '../../../document/layers/layer-render-state.ts'
+import { IDENTITY_AFFINE } from '../../../document/geometry/affine-2d.ts'
 import type { Bounds } from '../../../document/geometry/bounds.ts'
 import { type AlphaField, normalizeAlphaField, traceAlphaContours } from '../../../document/paths/alpha-contours.ts'
 import { countPathVertices, rebuildPath } from '../../../document/paths/path-model.ts'
@@ -27,6 +28,7 @@ import {
   transformPath,
 } from '../../state/layers/layer-paths.ts'
 import { type ProgressReporter, showCommandResult } from './progress-task.ts'
+import { inReadingOrder } from './reading-order.ts'
 
 interface TracedText {
   /** In pixels of the composition, or of the layer's plane. */
@@ -249,19 +251,21 @@ function nextFontChange(): Promise<void> {
   })
 }
 
-/** Curves round everything that is visible; the middle of the raster is the layer's origin. */
+/** Curves round everything that is visible, letter by letter; the middle of the raster is the layer's origin. */
 async function fitTracedContours(
   { field, width, height, scale }: TextRaster,
   reporter: ProgressReporter,
 ): Promise<PathValue | null> {
   const traced = traceAlphaContours(field, { threshold: 0.5, minPoints: 4 })
   const options = { tolerance: 0.45 / scale, cornerWindow: 2.5 / scale, cornerAngle: 42 }
-  const contours: Contour[] = []
+  const contours: { path: Contour }[] = []
   for (const [index, points] of traced.entries()) {
     const placed = points.map(({ x, y }) => ({ x: (x + 0.5) / scale - width / 2, y: (y + 0.5) / scale - height / 2 }))
     const vertices = fitBezierToPolyline(placed, true, options)
-    if (vertices.length >= 2) contours.push({ closed: true, vertices })
+    if (vertices.length >= 2) contours.push({ path: { closed: true, vertices } })
     await reporter.step((index + 1) / traced.length, `Fitting curves, contour ${index + 1} of ${traced.length}`)
   }
-  return contours.length > 0 ? rebuildPath(CLOSED, contours) : null
+  // They are traced from the top down, so that round letters would come before the others.
+  const letters = inReadingOrder(contours, IDENTITY_AFFINE).map(({ path }) => path)
+  return letters.length > 0 ? rebuildPath(CLOSED, letters) : null
 }

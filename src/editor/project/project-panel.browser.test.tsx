@@ -26,7 +26,7 @@ import { keepMediaFresh, refreshChangedMedia } from '../services/media-refresh.t
 import { keepMediaWithUndo } from './media-undo.ts'
 import { deleteProjectItems, duplicateCompositions, selectedItems } from './item-actions.ts'
 import { installProjectPanelKeys } from './panel-keys.ts'
-import { ProjectPanelStore, selectItems } from './panel-state.ts'
+import { ProjectPanelStore, searchItems, selectItems } from './panel-state.ts'
 import { openAssetColorSpace, openSequenceSettings } from './panel-windows.tsx'
 import { managedColors } from '../../render/testing/managed-colors.ts'
 import { answerSequenceChoice, importFiles, reimport, SequenceQuestions } from './project-import.ts'
@@ -360,6 +360,11 @@ describe('the project panel', () => {
     await vi.waitFor(() => expect(lines()).toHaveLength(3))
     await drag(document.querySelector('[role="tree"]')!)
     expect(folderOf()).toBeNull()
+    store().addAsset({ id: 'photo', name: 'photo', type: 'image', folderId: folder })
+    searchItems('o')
+    await vi.waitFor(() => expect(lines()).toHaveLength(3))
+    await drag(line('photo'))
+    expect(folderOf()).toBe(folder)
   })
 
   it('brings back the media of an asset when replacing them is undone', async () => {

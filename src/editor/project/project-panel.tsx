@@ -18,7 +18,7 @@ import { editorStore } from '../state/editor-store.ts'
 import { canMoveIntoFolder } from '../state/layers/folders.ts'
 import { SelectionBoxStore, startBoxSelection } from './box-selection.ts'
 import { endHover } from './hover-state.ts'
-import { canCreateFolder, createFolderFromSelection, parentOfNewFolder } from './item-actions.ts'
+import { canCreateFolder, createFolderFromSelection, parentOfNewFolder, visibleItems } from './item-actions.ts'
 import { installProjectPanelKeys } from './panel-keys.ts'
 import {
   expandFolder,
@@ -30,7 +30,7 @@ import {
 } from './panel-state.ts'
 import { ProjectPanelWindows } from './panel-windows.tsx'
 import { importDrop, openImportPicker } from './project-import.ts'
-import { buildProjectItemList, selectionSummary, type ProjectItem } from './project-items.ts'
+import { buildProjectItemList, containingFolder, selectionSummary, type ProjectItem } from './project-items.ts'
 import { ProjectLine } from './project-line.tsx'
 import { openProjectPanelMenu } from './project-menus.tsx'
 import styles from './project-panel.module.css'
@@ -181,7 +181,9 @@ const isItemDrag = ({ dataTransfer }: DragEvent) =>
 /** The folder under the pointer, or the one that the line there lies in; null for the top. */
 function targetFolder({ target }: DragEvent): string | null {
   const line = target instanceof Element && target.closest<HTMLElement>('[data-project-item]')
-  return (line && line.dataset['projectFolder']) || null
+  const item = line && visibleItems().find(({ id }) => id === line.dataset['projectItem'])
+  if (!item) return null
+  return item.kind === 'folder' ? item.id : containingFolder(item, editorStore.getState().project.folders ?? [])
 }
 
 function canDrop(ids: readonly string[], folderId: string | null): boolean {

@@ -1,4 +1,6 @@
 import { useEffect, useRef, useState, type PointerEvent } from 'react'
+import { getEffectDefinition } from '../../../document/effects/effect-definitions.ts'
+import type { Layer } from '../../../document/records/layer-types.ts'
 import { startDragAutoScroll, type DragAutoScroller } from '../../kit/drag-auto-scroll.ts'
 import { findActiveLayer } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
@@ -42,18 +44,22 @@ export interface EffectDrag {
 
 const DRAG_THRESHOLD_PX = 4
 
-function stackOf(layerId: string): StackedEffect[] {
-  const layer = findActiveLayer(editorStore.getState().project, layerId)
-  return (layer?.effects ?? []).map((effect) => ({ id: effect.id, category: effectCategory(effect) }))
+/** Those that have a card: effects that this version doesn't know stay in the stack unseen. */
+export function shownEffects({ effects }: Layer): StackedEffect[] {
+  const known = effects.filter((effect) => getEffectDefinition(effect))
+  return known.map((effect) => ({ id: effect.id, category: effectCategory(effect) }))
 }
 
 function commitDrop(layerId: string, { ids, dropIndex, draggedId }: EffectDrag) {
-  if (dropIndex === null) return
-  const stack = stackOf(layerId)
-  const moved = stack.filter(({ id }) => ids.has(id)).map(({ id }) => id)
-  const index = dropIndex - stack.slice(0, dropIndex).filter(({ id }) => ids.has(id)).length
-  const isMoved = moved.length > 1 || stack.findIndex(({ id }) => id === draggedId) !== index
-  if (isMoved) reorderEffectsOnSelection(layerId, moved, index)
+  const layer = findActiveLayer(editorStore.getState().project, layerId)
+  if (dropIndex === null || !layer) return
+  const shown = shownEffects(layer)
+  const moved = shown.filter(({ id }) => ids.has(id)).map(({ id }) => id)
+  const place = dropIndex - shown.slice(0, dropIndex).filter(({ id }) => ids.has(id)).length
+  if (moved.length === 1 && shown[place]?.id === draggedId) return
+  const next = shown.filter(({ id }) => !ids.has(id))[place]
+  const others = layer.effects.filter(({ id }) => !ids.has(id))
+  reorderEffectsOnSelection(layerId, moved, next ? others.findIndex(({ id }) => id === next.id) : others.length)
 }
 
 /** Dragging the headers of effects moves them in the stack, together with the others that are selected. */
@@ -79,9 +85,11 @@ export function useEffectReorder(layerId: string, getList: () => HTMLElement) {
 
     function follow(y: number) {
       if (!current) return
+      const layer = findActiveLayer(editorStore.getState().project, layerId)
+      if (!layer) return
       const rows = [...getList().querySelectorAll('[data-fx-row]')].map((row) => row.getBoundingClientRect())
       const middles = rows.map(({ top, height }) => top + height / 2)
-      const dropIndex = effectDropIndex(stackOf(layerId), middles, current.ids, effectId, y)
+      const dropIndex = effectDropIndex(shownEffects(layer), middles, current.ids, effectId, y)
       if (dropIndex === current.dropIndex) return
       current = { ...current, dropIndex }
       setDrag(current)

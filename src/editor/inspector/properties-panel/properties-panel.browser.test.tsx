@@ -113,11 +113,11 @@ describe('effects', () => {
     show()
     await mouse.click(named('Collapse all sections'))
     actions.selectEffects([effects()[0]!.id, effects()[1]!.id])
-    const drag = async () => {
+    const drag = async (distance = 80) => {
       await mouse.moveTo(grip(0))
       await mouse.press()
       await mouse.moveBy(0, 10)
-      await mouse.moveBy(0, 80)
+      await mouse.moveBy(0, distance)
     }
     await drag()
     await userEvent.keyboard('{Escape}')
@@ -129,6 +129,13 @@ describe('effects', () => {
     expect(editorStore.getState().selectedEffectIds).toHaveLength(2)
     actions.undo()
     expect(order()).toEqual(['glow', 'exposure', 'gaussian-blur'])
+    actions.updateLayer('box', (layer) => {
+      layer.effects.unshift({ id: 'later', effectId: 'from-a-later-version', enabled: true, params: {} })
+    })
+    actions.selectEffects([])
+    await drag(30)
+    await mouse.release()
+    expect(order()).toEqual(['from-a-later-version', 'exposure', 'glow', 'gaussian-blur'])
   })
 
   it('are selected by a frame drawn around their headers, and no longer after a press elsewhere', async () => {

@@ -68,6 +68,18 @@ it('keeps the lines, hulls and stencils of layers that are cut alone, also when 
   expect(activeComp().layers.filter(({ visible }) => !visible)).toEqual([])
 })
 
+it('lets what a film cuts out go on with its later half, also when that became a composition and the earlier one goes', () => {
+  openTestComp([])
+  const film = addSound('video')
+  const label = addNamed('Label', 'text')
+  actions.setLayersMatte([label], film)
+  actions.splitLayers([film], 2)
+  const [later] = editorStore.getState().selectedLayerIds
+  actions.precompose([later!], { mode: 'leave' })
+  actions.removeLayers([film])
+  expect(layerNamed(label).matteLayerId).toBe(later)
+})
+
 it('lets children and links go on with the later half of what is cut alone, unless it moves in another way', () => {
   openTestComp([])
   const arm = addNamed('Arm')

@@ -38,7 +38,7 @@ export interface Keyframe<T extends PropertyValue = PropertyValue> {
 /** Every value that can be animated. `value` counts only while there are no keyframes. */
 export interface AnimatedProperty<T extends PropertyValue = PropertyValue> {
   value: T
-  /** By time; no two within 1e-4 s. */
+  /** By time, as `arrangeKeyframes` puts them together with their handles; no two within 1e-4 s. */
   keyframes: Keyframe<T>[]
   holdOnly?: boolean
   modifiers?: Modifier[]

@@ -24,8 +24,10 @@ import {
 import { changeDocument } from '../document-commit.ts'
 import { findLayer, getActiveComp } from '../document-lookups.ts'
 import { uniqueName } from '../names.ts'
+import { arrangeKeyframes } from '../properties/handle-reach.ts'
 import { keyedProperty } from '../properties/sampled-property.ts'
 import { getState } from '../store-state.ts'
+import { plainRecord } from '../working-copy.ts'
 
 /**
  * `joins` tells that the surface was added to the scene that was there, and `follows` that its camera was brought back
@@ -88,10 +90,11 @@ function follow<Value extends PropertyValue>(
 ) {
   const { value, keyframes } = keyedProperty(keys, read)
   const [start, end] = [keys[0]!.time - 1e-6, keys.at(-1)!.time + 1e-6]
-  const others = property.keyframes.filter(({ time }) => time < start || time > end)
+  const present = plainRecord(property.keyframes)
+  const others = present.filter(({ time }) => time < start || time > end)
   const isPlain = isStill && others.length === 0
   property.value = value
-  property.keyframes = isPlain ? [] : [...others, ...keyframes].toSorted((one, other) => one.time - other.time)
+  property.keyframes = isPlain ? [] : arrangeKeyframes(present, [...others, ...keyframes])
 }
 
 /** Changes the camera in place. */

@@ -3,6 +3,7 @@ import type { Layer, TextProps } from '../../../document/records/layer-types.ts'
 import type { AnimatedProperty, Keyframe } from '../../../document/records/property-types.ts'
 import { pruneStyleSnapshots } from '../../../document/text/style-snapshots.ts'
 import { copyRecord, plainRecord } from '../working-copy.ts'
+import { arrangeKeyframes } from './handle-reach.ts'
 import { KEY_TIME_TOLERANCE, keyedTextOf } from './property-access.ts'
 import { halfFrame } from './shown-keyframe.ts'
 
@@ -67,9 +68,10 @@ export function addKeyframeCopies(
 ): void {
   const present = plainRecord(property.keyframes)
   const added = copies.map(({ copy }) => copy).sort((a, b) => a.time - b.time)
-  property.keyframes = [...(keepsTwins ? present : withoutTwins(present, added)), ...added].sort(
-    (a, b) => a.time - b.time,
-  )
+  const keyframes = keepsTwins
+    ? [...present, ...added]
+    : arrangeKeyframes(added, [...withoutTwins(present, added), ...added])
+  property.keyframes = arrangeKeyframes(present, keyframes)
   const text = keyedTextOf(layer, path)
   if (!text) return
   const styles = plainRecord(text.styleStates) ?? {}

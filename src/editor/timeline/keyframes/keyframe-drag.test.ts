@@ -1,0 +1,34 @@
+import { expect, it } from 'vitest'
+import type { Keyframe } from '../../../document/records/property-types.ts'
+import { actions, layerNamed, openTestComp, testLayer } from '../../state/testing/test-store.ts'
+import { createKeyframeDrag } from './keyframe-drag.ts'
+
+const PATH = 'transform.rotation'
+const how = { isSnapping: false, pxPerSec: 100 }
+
+it('a keyframe that is dragged past another one and back leaves the curve as it was', () => {
+  const layer = testLayer('shape', 'a')
+  const keyframes: Keyframe<number>[] = [
+    { id: 'from', time: 0, value: 0, easing: 'bezier', outHandle: { x: 0.33, y: 0 } },
+    { id: 'to', time: 1, value: 100, easing: 'bezier', inHandle: { x: 0.5, y: 1.6 } },
+  ]
+  openTestComp([{ ...layer, transform: { ...layer.transform, rotation: { value: 0, keyframes } } }])
+  // An overshoot that is cut in two has handles that reach far beyond the small change to its end.
+  actions.addOrUpdateKeyframe('a', PATH, 0.6)
+  const before = layerNamed('a').transform.rotation.keyframes
+  for (const copies of [false, true]) {
+    const from = { layerId: 'a', path: PATH, kfId: 'from' }
+    actions.selectKeyframes([from])
+    const drag = createKeyframeDrag(from, { scales: false, copies })
+    drag.start()
+    drag.apply(0.8, how)
+    const after = layerNamed('a').transform.rotation.keyframes
+    expect(after.at(-1)!.inHandle!.y).toBeGreaterThan(-1)
+    expect(after.at(-1)!.inHandle!.y).toBeLessThan(2)
+    drag.apply(0, how)
+    drag.end(false)
+    expect(layerNamed('a').transform.rotation.keyframes).toEqual(
+      before.map((key) => ({ ...key, id: expect.any(String) })),
+    )
+  }
+})

@@ -3,7 +3,7 @@ import { StatusMessageStore } from '../services/feedback/status-message.ts'
 import { actions, layerNamed, openTestComp, testLayer } from '../state/testing/test-store.ts'
 import { pasteKeyframes } from './paste-keyframes.ts'
 
-it('says what to select when the keyframes of several layers find no place in another composition', () => {
+it('says where they can go when the keyframes of several layers find no place in another composition', () => {
   const path = 'transform.rotation'
   openTestComp([testLayer('shape', 'hand'), testLayer('shape', 'arm')])
   const refs = ['hand', 'arm'].map((layerId) => {
@@ -13,6 +13,6 @@ it('says what to select when the keyframes of several layers find no place in an
   actions.copyKeyframes(refs)
   openTestComp([testLayer('shape', 'her hand'), testLayer('shape', 'her arm')])
   pasteKeyframes()
-  expect(StatusMessageStore.get().message?.text).toContain('select as many layers')
+  expect(StatusMessageStore.get().message?.text).toContain('No keyframes were pasted')
   expect(layerNamed('her hand').transform.rotation.keyframes).toEqual([])
 })

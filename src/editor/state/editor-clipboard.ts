@@ -51,8 +51,6 @@ export interface CopiedKeyframes {
   /** Of the composition that they come from. */
   fps: number
   sourceLayerIds: readonly string[]
-  /** The same, from the top of the stack down. */
-  stackedSourceIds: readonly string[]
   /** The effects that keyframes belong to, with their places among those of their kind. */
   sourceEffects: readonly { sourceLayerId: string; index: number; instance: EffectInstance }[]
   entries: readonly CopiedProperty[]
@@ -196,13 +194,10 @@ export function copyKeyframes(refs: readonly KeyframeRef[]): boolean {
   }
   if (entries.length === 0) return false
   const start = Math.min(...entries.map(({ keyframes }) => keyframes[0]!.time))
-  const comp = getActiveComp(project)!
-  const sourceIds = new Set(entries.map(({ sourceLayerId }) => sourceLayerId))
   return keep({
     kind: 'keyframes',
-    fps: comp.fps,
-    sourceLayerIds: [...sourceIds],
-    stackedSourceIds: comp.layers.flatMap(({ id }) => (sourceIds.has(id) ? [id] : [])),
+    fps: getActiveComp(project)!.fps,
+    sourceLayerIds: [...new Set(entries.map(({ sourceLayerId }) => sourceLayerId))],
     sourceEffects: [...sourceEffects.values()],
     entries: entries.map((entry) => ({
       ...entry,

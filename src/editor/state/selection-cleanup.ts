@@ -1,7 +1,7 @@
 import type { Composition } from '../../document/records/document-types.ts'
 import { anySolo } from '../../document/records/solo-and-lock.ts'
 import { findComp, findLayer, getActiveComp } from './document-lookups.ts'
-import type { EditorStoreState, KeyframeRef, PropertyRowRef } from './editor-store-types.ts'
+import type { EditorStoreState, PropertyRowRef } from './editor-store-types.ts'
 import { getPropertyAtPath } from './properties/property-access.ts'
 import { plainRecord } from './working-copy.ts'
 import { KeyframeSet } from './properties/keyframe-set.ts'
@@ -20,9 +20,10 @@ export function lockedLayerIds(comp: Composition | null): Set<string> {
   return new Set(layers.flatMap((layer) => (layer.locked || (hasSolo && !layer.solo) ? layer.id : [])))
 }
 
-function existingKeyframes(comp: Composition | null, refs: KeyframeRef[]): KeyframeRef[] {
+export function deselectLostKeyframes(draft: EditorStoreState): void {
+  const comp = getActiveComp(plainRecord(draft.project))
   const existing = new KeyframeSet()
-  return keepOnly(refs, (ref) => {
+  draft.selectedKeyframes = keepOnly(plainRecord(draft.selectedKeyframes), (ref) => {
     const { layerId, path } = ref
     // Each property is looked up once.
     const layer = existing.idsOf(layerId, path).size === 0 && findLayer(comp, layerId)
@@ -40,7 +41,7 @@ export function sanitiseAfterHistoryJump(draft: EditorStoreState): void {
   if (comp && comp.id !== project.activeCompId) draft.project.activeCompId = comp.id
   if (comp && !draft.openCompIds.includes(comp.id)) draft.openCompIds.push(comp.id)
   draft.selectedLayerIds = keepOnly(draft.selectedLayerIds, (id) => findLayer(comp, id) !== null)
-  draft.selectedKeyframes = existingKeyframes(comp, plainRecord(draft.selectedKeyframes))
+  deselectLostKeyframes(draft)
   leaveLostPath(draft)
 }
 

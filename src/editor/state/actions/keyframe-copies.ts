@@ -6,7 +6,7 @@ import type { EditorStoreState, KeyframeRef } from '../editor-store-types.ts'
 import { addKeyframeCopies, copyKeyframe } from '../properties/keyframe-merge.ts'
 import { groupByProperty } from '../properties/keyframe-refs.ts'
 import { editablePropertyAtPath } from '../properties/property-access.ts'
-import { lockedLayerIds } from '../selection-cleanup.ts'
+import { deselectLostKeyframes, lockedLayerIds } from '../selection-cleanup.ts'
 import { getState } from '../store-state.ts'
 import { roundToFrame } from '../time-functions.ts'
 import { plainRecord } from '../working-copy.ts'
@@ -18,7 +18,7 @@ interface KeyframeCopyActions {
    * `keyframeKey` of their originals.
    */
   duplicateKeyframesForDrag: (refs: readonly KeyframeRef[]) => Map<string, KeyframeRef>
-  /** The earliest copy lands at the time. */
+  /** The earliest copy lands at the time. The selection stays, but for what the copies replace. */
   duplicateKeyframes: (refs: readonly KeyframeRef[], time: number) => void
   duplicateKeyframesAtPlayhead: (refs: readonly KeyframeRef[]) => void
 }
@@ -61,13 +61,11 @@ function duplicateKeyframes(refs: readonly KeyframeRef[], time: number) {
   changeDocument((draft) => {
     const found = findKeyframes(draft, refs)
     const earliest = Math.min(...found.map(({ sources }) => sources[0]!.time))
-    const added: KeyframeRef[] = []
     for (const { layer, path, property, sources } of found) {
       const copies = sources.map((source) => copyKeyframe(source, Math.max(0, time + source.time - earliest)))
       addKeyframeCopies(layer, path, property, copies)
-      added.push(...copies.map(({ copy }) => ({ layerId: layer.id, path, kfId: copy.id })))
     }
-    if (added.length > 0) draft.selectedKeyframes = added
+    deselectLostKeyframes(draft)
   })
 }
 

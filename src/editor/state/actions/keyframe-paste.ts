@@ -195,27 +195,12 @@ function matchPath(layer: Layer, entry: CopiedProperty, effectIds: ReadonlyMap<s
   return modifier ? matchModifierPath(layer, modifier, entry.sourceModifier) : path
 }
 
-interface PasteTarget {
-  layerId: string
-  sourceId: string
-}
-
-/**
- * The layers that get the keyframes, each with the one whose keyframes it gets. Those of several layers go back to these,
- * unless as many others are selected, which then get them in the order of the stack.
- */
-function pasteTargets(draft: EditorStoreState, { sourceLayerIds, stackedSourceIds }: CopiedKeyframes): PasteTarget[] {
+/** The layers that get the keyframes. Those of several layers go back to these, whatever is selected. */
+function pasteTargets(draft: EditorStoreState, { sourceLayerIds }: CopiedKeyframes): readonly string[] {
+  if (sourceLayerIds.length > 1) return sourceLayerIds
   const ofKeyframes = new Set(draft.selectedKeyframes.map(({ layerId }) => layerId))
-  const selected = ofKeyframes.size > 0 ? ofKeyframes : new Set(draft.selectedLayerIds)
-  if (sourceLayerIds.length === 1) {
-    const [sourceId] = sourceLayerIds as [string]
-    return [...(selected.size > 0 ? selected : sourceLayerIds)].map((layerId) => ({ layerId, sourceId }))
-  }
-  const layers = plainRecord(getActiveComp(draft.project))?.layers ?? []
-  const others = layers.filter(({ id }) => selected.has(id) && !sourceLayerIds.includes(id))
-  const areMeant = others.length === selected.size && others.length === stackedSourceIds.length
-  if (areMeant) return others.map(({ id }, place) => ({ layerId: id, sourceId: stackedSourceIds[place]! }))
-  return sourceLayerIds.map((id) => ({ layerId: id, sourceId: id }))
+  const selected = ofKeyframes.size > 0 ? [...ofKeyframes] : draft.selectedLayerIds
+  return selected.length > 0 ? selected : sourceLayerIds
 }
 
 function pasteKeyframesAtPlayhead(): boolean {
@@ -224,10 +209,11 @@ function pasteKeyframesAtPlayhead(): boolean {
   const pasted: KeyframeRef[] = []
   changeDocument((draft) => {
     const start = roundToFrame(draft.currentTime, getActiveComp(draft.project)?.fps ?? 30)
-    for (const { layerId, sourceId } of pasteTargets(draft, copied)) {
+    for (const layerId of pasteTargets(draft, copied)) {
       const layer = findActiveLayer(draft.project, layerId)
       if (!layer) continue
-      const isFromSource = ({ sourceLayerId }: { sourceLayerId: string }) => sourceLayerId === sourceId
+      const isFromSource = ({ sourceLayerId }: { sourceLayerId: string }) =>
+        copied.sourceLayerIds.length === 1 || sourceLayerId === layerId
       const effectIds = matchEffects(draft, layer, copied.sourceEffects.filter(isFromSource))
       for (const entry of copied.entries.filter(isFromSource)) {
         const path = matchPath(layer, entry, effectIds)

@@ -124,6 +124,14 @@ function scaledKeyframes(
   return arrangeKeyframes(captured, [...others, ...byFrame.values()])
 }
 
+/** Whether a drag is back where it began, so that also what shares a frame with a moved keyframe is as it was. */
+function isAtStart(captured: readonly Keyframe[], moves: ReadonlyMap<string, Pick<KeyframeMove, 'time' | 'value'>>) {
+  return captured.every((key) => {
+    const { time, value = key.value } = moves.get(key.id) ?? key
+    return Math.abs(time - key.time) <= KEY_TIME_TOLERANCE && isSameValue(value, key.value)
+  })
+}
+
 function isFiniteMove({ time, value }: KeyframeMove) {
   return Number.isFinite(time) && hasFiniteNumbers(value)
 }
@@ -141,7 +149,10 @@ function previewKeyframeScale(capture: KeyframeCapture, moves: readonly Keyframe
       const own = movesOf.get(propertyRowKey(layerId, path))?.byId
       const isLocked = moves.length > 0 && isLayerLockedInComp(findLayer(comp, layerId)!, comp)
       if (!isLocked) {
-        property.keyframes = own ? limitedKeyframes(layer, path, scaledKeyframes(keyframes, own, comp.fps)) : keyframes
+        const isMoved = own && !isAtStart(keyframes, own)
+        property.keyframes = isMoved
+          ? limitedKeyframes(layer, path, scaledKeyframes(keyframes, own, comp.fps))
+          : keyframes
         restoreStyles(layer, path, styleStates)
       }
       const kept = new Set(plainRecord(property.keyframes).map(({ id }) => id))

@@ -4,7 +4,7 @@ import { findActiveLayer, getActiveComp } from '../../state/document-lookups.ts'
 import type { KeyframeRef } from '../../state/editor-store-types.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { groupByProperty, itemsByProperty } from '../../state/properties/keyframe-refs.ts'
-import { getPropertyAtPath } from '../../state/properties/property-access.ts'
+import { getPropertyAtPath, KEY_TIME_TOLERANCE } from '../../state/properties/property-access.ts'
 import { keyTimesOnFrames, roundToFrame } from '../../state/time-functions.ts'
 import { outerTimes, snapStep } from '../snap-times.ts'
 import { isSameKeyframe, KeyframeSet } from '../../state/properties/keyframe-set.ts'
@@ -128,7 +128,8 @@ export function createKeyframeDrag(pressed: KeyframeRef, { scales, copies, membe
   }
 
   /** Where nothing has moved in time, nothing is replaced that lies between the frames. */
-  const reach = () => (last.some(({ time }, index) => time !== starts[index]!.time) ? frameReach() : undefined)
+  const hasMoved = () => last.some(({ time }, index) => Math.abs(time - starts[index]!.time) > KEY_TIME_TOLERANCE)
+  const reach = () => (hasMoved() ? frameReach() : undefined)
   const replaced = () => replacedKeyframes(starts, reach())
 
   /** Keeps the times reached, unless that would lose a keyframe that nobody dragged. */

@@ -1,6 +1,7 @@
 import { getEffectDefinition, isAudioOnlyEffect } from '../../document/effects/effect-definitions.ts'
 import { evaluateProperty } from '../../document/evaluation/evaluate-property.ts'
 import type { EvaluationContext } from '../../document/evaluation/evaluation-context.ts'
+import { layerHasAudio } from '../../document/evaluation/holding-compositions.ts'
 import { SILENCE_DB } from '../../document/evaluation/layer-volume.ts'
 import { layerSourceTime, precompSourceTime } from '../../document/evaluation/time-remap.ts'
 import { isLayerActiveAt } from '../../document/geometry/draw-rules.ts'
@@ -144,7 +145,7 @@ export function collectAudioSources(
       levelsOf(layer, own, timeIn(at), context, around.levelsAt(at))
     if (props.type === 'precomp') {
       const child = nested.get(props.precomp.compId)
-      if (!child) return
+      if (!child || !layerHasAudio(layer, compositions, assets)) return
       collect({
         comp: child,
         timeIn: (at) => precompSourceTime(layer, child, timeIn(at), context),

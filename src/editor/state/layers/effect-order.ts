@@ -1,5 +1,6 @@
 import { getEffectDefinition } from '../../../document/effects/effect-definitions.ts'
 import type { EffectDefinition } from '../../../document/effects/effect-types.ts'
+import { layerHasAudio } from '../../../document/evaluation/holding-compositions.ts'
 import type { Asset, Composition } from '../../../document/records/document-types.ts'
 import type { EffectInstance, Layer } from '../../../document/records/layer-types.ts'
 import { hasPicture, isCameraLayer } from '../../../document/records/three-d-switch.ts'
@@ -67,21 +68,3 @@ export function effectNeed(
 }
 
 export const isEffectApplicable = (...facts: Parameters<typeof effectNeed>): boolean => effectNeed(...facts) === null
-
-const MAX_AUDIO_DEPTH = 10
-
-/** Whether the layer carries sound, also from inside nested compositions. */
-export function layerHasAudio(
-  layer: Layer,
-  compositions: readonly Composition[],
-  assets: readonly Asset[],
-  outerCompIds: readonly string[] = [],
-): boolean {
-  const { props } = layer
-  if (outerCompIds.length >= MAX_AUDIO_DEPTH) return false
-  if (props.type === 'audio') return true
-  if (props.type === 'video') return assets.find(({ id }) => id === props.video.assetId)?.hasAudio !== false
-  if (props.type !== 'precomp' || outerCompIds.includes(props.precomp.compId)) return false
-  const comp = compositions.find(({ id }) => id === props.precomp.compId)
-  return comp?.layers.some((inner) => layerHasAudio(inner, compositions, assets, [...outerCompIds, comp.id])) ?? false
-}

@@ -1,5 +1,6 @@
 import { evaluateProperty } from '../../../document/evaluation/evaluate-property.ts'
 import { makeEvaluationContext } from '../../../document/evaluation/evaluation-context.ts'
+import { layerHasAudio } from '../../../document/evaluation/holding-compositions.ts'
 import { layerSourceTime } from '../../../document/evaluation/time-remap.ts'
 import type { Asset, Composition } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
@@ -25,7 +26,7 @@ export function layerAudioPeak(
   comp: Composition,
   outer: readonly Composition[] = [],
 ): Float32Array | null {
-  if (outer.length >= MAX_DEPTH) return null
+  if (outer.length >= MAX_DEPTH || !layerHasAudio(layer, sources.compositions, sources.assets)) return null
   const offset = layerSourceOffset(layer)
   const context = makeEvaluationContext(comp)
   const sourceTimes = times.map((time) => layerSourceTime(layer, offset, time, context))
@@ -38,10 +39,8 @@ export function layerAudioPeak(
 }
 
 function mediumLevels(layer: Layer, times: Float64Array, assets: readonly Asset[]): Float32Array | null {
-  if (layer.type !== 'audio' && layer.type !== 'video') return null
   const asset = layerAsset(layer, assets)
-  const isSilent = !asset?.objectUrl || (asset.type === 'video' && asset.hasAudio === false)
-  const sound = isSilent ? null : audioWaveformPeaks(asset.id, asset.objectUrl)
+  const sound = asset?.objectUrl ? audioWaveformPeaks(asset.id, asset.objectUrl) : null
   if (!sound) return null
   const levels = new Float32Array(times.length - 1)
   for (let i = 0; i < levels.length; i++) {

@@ -1,4 +1,5 @@
 import { piecesOf } from '../../../document/evaluation/cut-pieces.ts'
+import { compositionsHolding } from '../../../document/evaluation/holding-compositions.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 
@@ -50,23 +51,9 @@ export function compositionsWithFootage(
   let byComp = footageOf.get(compositions)
   if (!byComp) footageOf.set(compositions, (byComp = new Map()))
   let found = byComp.get(comp)
-  if (!found) byComp.set(comp, (found = findFootage(comp, compositions)))
-  return found
-}
-
-function findFootage(comp: Composition, compositions: ReadonlyMap<string, Composition>): Set<Composition> {
-  const parents = new Map<Composition, Composition[]>([[comp, []]])
-  const found = new Set<Composition>()
-  for (const [each] of parents) {
-    for (const { props } of each.layers) {
-      if (props.type === 'video') found.add(each)
-      const child = props.type === 'precomp' && compositions.get(props.precomp.compId)
-      if (!child) continue
-      const others = parents.get(child)
-      if (others) others.push(each)
-      else parents.set(child, [each])
-    }
+  if (!found) {
+    found = compositionsHolding([comp], compositions, ({ props }) => props.type === 'video')
+    byComp.set(comp, found)
   }
-  for (const each of found) for (const parent of parents.get(each)!) found.add(parent)
   return found
 }

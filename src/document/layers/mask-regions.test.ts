@@ -72,4 +72,18 @@ describe('masks as regions', () => {
     expect(sizeAt(-10, true)).toBeCloseTo(6400, 1)
     expect(sizeAt(10, false)).toBeCloseTo(10000, 3)
   })
+
+  it('stay whole inside when they are shrunk, also where their outline crosses itself', () => {
+    const tips = Array.from({ length: 5 }, (_unused, k) => (k * 4 * Math.PI) / 5)
+    const vertices = tips.map((angle) => cornerVertex(100 + 50 * Math.sin(angle), 50 - 50 * Math.cos(angle)))
+    const { region } = collectMaskRegions(
+      comp,
+      masked({ path: { closed: true, vertices }, expansion: -4 }),
+      0,
+      area,
+      true,
+    )!
+    expect(region).toHaveLength(1)
+    expect(regionContains(region, { x: 100, y: 50 - 50 * Math.cos(0.4 * Math.PI) })).toBe(true)
+  })
 })

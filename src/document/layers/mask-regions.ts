@@ -1,8 +1,7 @@
 import { evaluateProperty } from '../evaluation/evaluate-property.ts'
 import { makeEvaluationContext } from '../evaluation/evaluation-context.ts'
-import { distinctPoints, flattenPathContours } from '../paths/flatten.ts'
 import { pathHasArea } from '../paths/path-bounds.ts'
-import { thickenPolylines } from '../paths/polygon-operations.ts'
+import { growRegion } from '../paths/polygon-operations.ts'
 import {
   clipRegionByRegion,
   fillRegions,
@@ -121,6 +120,8 @@ export function isMaskedAway(comp: Composition, layer: Layer, time: number, poin
 }
 
 const MAX_EXPANSIONS = 4
+/** In layer pixels. */
+const EXPANDED_TOLERANCE = 0.1
 
 /** By the identity of the path, which is replaced and never changed, and then by expansion. */
 const shapeRegions = new WeakMap<PathValue, Map<number, Region>>()
@@ -143,9 +144,7 @@ function expandedFill(path: PathValue, expansion: number, flatten?: PathFlattene
   const fill = fillRegions(path, flatten)
   if (!(Math.abs(expansion) > 0.01)) return fill
   try {
-    const outline = flattenPathContours(path, 24).map((line) => ({ ...line, points: distinctPoints(line) }))
-    const band = thickenPolylines(outline, Math.abs(expansion))
-    return expansion > 0 ? unionRegions(fill, band) : subtractRegions(fill, band)
+    return growRegion(fill, expansion, EXPANDED_TOLERANCE)
   } catch {
     return fill
   }

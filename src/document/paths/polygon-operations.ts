@@ -12,7 +12,6 @@ import {
 } from 'clipper2-ts'
 import type { Region, RegionPolygon, RegionRing } from '../records/geometry-types.ts'
 import type { FillRule, Vec2 } from '../records/value-types.ts'
-import type { Polyline } from './flatten.ts'
 import { ringSignedArea } from './rings.ts'
 
 // Everything that combines or offsets polygons goes through here. The library works on whole numbers.
@@ -108,27 +107,15 @@ export function subtractPolygons(region: Region, others: readonly Region[]): Reg
   return combine(ClipType.Difference, regionPaths(region), regionPaths(clip))
 }
 
-/** All points within `radius` of the lines, round at ends and corners. */
-export function thickenPolylines(lines: readonly Polyline[], radius: number): Region {
-  const offset = new ClipperOffset(4, 0.1 * UNITS_PER_PIXEL)
-  for (const { points, closed } of lines) {
-    const path = points.map(({ x, y }) => ({ x: toUnit(x * UNITS_PER_PIXEL), y: toUnit(y * UNITS_PER_PIXEL) }))
-    offset.addPath(path, JoinType.Round, closed ? EndType.Joined : EndType.Round)
-  }
-  const tree = new PolyTree64()
-  offset.execute(radius * UNITS_PER_PIXEL, tree)
-  const region: Region = []
-  collectPolygons(tree, region)
-  return region
-}
-
-/** The area of rings, grown by a distance with round corners, or shrunk by a negative one. */
-export function growFill(rings: readonly RegionRing[], fillRule: FillRule, distance: number, tolerance: number) {
+/** An area grown by a distance with round corners, or shrunk by a negative one. Curves keep to the tolerance. */
+export function growRegion(region: Region, distance: number, tolerance: number): Region {
   const offset = new ClipperOffset(2, tolerance * UNITS_PER_PIXEL)
-  offset.addPaths(regionPaths(fillRings(rings, fillRule)), JoinType.Round, EndType.Polygon)
-  const expanded: Paths64 = []
-  offset.execute(distance * UNITS_PER_PIXEL, expanded)
-  return expanded.map(toRing)
+  offset.addPaths(regionPaths(region), JoinType.Round, EndType.Polygon)
+  const tree = new PolyTree64()
+  offset.execute(distance * UNITS_PER_PIXEL, tree)
+  const grown: Region = []
+  collectPolygons(tree, grown)
+  return grown
 }
 
 /** The whole numbers that the library works on: units per pixel from this point. */

@@ -1,6 +1,6 @@
 import { flattenPathToPolylines } from '../../../document/paths/flatten.ts'
 import { pathFillRule, pathHasArea } from '../../../document/paths/path-bounds.ts'
-import { growFill } from '../../../document/paths/polygon-operations.ts'
+import { fillRings, growRegion } from '../../../document/paths/polygon-operations.ts'
 import { toRegionRing } from '../../../document/paths/regions.ts'
 import type { Affine2D } from '../../../document/records/geometry-types.ts'
 import type { PathValue, Vec2 } from '../../../document/records/value-types.ts'
@@ -175,8 +175,8 @@ function paintMaskShape(canvas: Canvas2D, { path, expansion }: MaskRasterSpec, l
 function expandedOutlines(path: PathValue, expansion: number, tolerance: number): Vec2[][] | null {
   const rings = flattenPathToPolylines(path, tolerance).map(({ points }) => toRegionRing(points))
   try {
-    const expanded = growFill(rings, pathFillRule(path), expansion, tolerance)
-    return expanded.map((ring) => ring.map(([x, y]) => ({ x, y })))
+    const expanded = growRegion(fillRings(rings, pathFillRule(path)), expansion, tolerance)
+    return expanded.flat().map((ring) => ring.map(([x, y]) => ({ x, y })))
   } catch {
     return null
   }

@@ -163,7 +163,7 @@ export const PARTICLE_EMITTER_EFFECT: EffectRecord = {
     number('rotationVariation', 'Rotation Variation', 180, [0, 360], {
       unit: '°',
       group: 'Particle Shape',
-      tooltip: 'Sets how much the angle of particles varies.',
+      tooltip: 'Sets how much the angle of particles varies. Streaks and aligned particles keep to their direction.',
     }),
     number('spin', 'Spin (Degrees / s)', 0, [-3600, 3600], {
       perPixel: 1,

@@ -3,6 +3,7 @@ import { piecesOf } from '../../../document/evaluation/cut-pieces.ts'
 import { makeEvaluationContext } from '../../../document/evaluation/evaluation-context.ts'
 import { nearestFrameEnd } from '../../../document/evaluation/frame-index.ts'
 import { layerSourceTime, timeRemapPropertyOf } from '../../../document/evaluation/time-remap.ts'
+import { evaluateLayerEffects } from '../../../document/layers/layer-effects.ts'
 import { createLayer } from '../../../document/layers/layer-factory.ts'
 import type { Asset, Composition, Project } from '../../../document/records/document-types.ts'
 import type { Layer, PrecompProps, SourcePart } from '../../../document/records/layer-types.ts'
@@ -10,6 +11,7 @@ import type { AnimatedProperty } from '../../../document/records/property-types.
 import { isLayerLockedInComp } from '../../../document/records/solo-and-lock.ts'
 import { hasReached } from '../../../document/records/time-reached.ts'
 import { mediumOf } from '../../../document/records/value-predicates.ts'
+import { stutterTime } from '../../../render/compositor/engine/sample-times.ts'
 import { changeDocument } from '../document-commit.ts'
 import { compContainsComp, findComp, findLayer, getActiveComp } from '../document-lookups.ts'
 import { changeNames } from '../layer-change.ts'
@@ -201,10 +203,14 @@ function toggleTimeRemap(layerIds: readonly string[]) {
 
 function freezeFrame(layerIds: readonly string[]) {
   changeTimed(layerIds, (layers, project, time) => {
+    const comp = getActiveComp(project)!
     for (const layer of layers) {
       const plain = plainRecord(layer)
-      const context = makeEvaluationContext(getActiveComp(project)!, plain, `props.${plain.type}.timeRemap`)
-      const value = Math.max(0, layerSourceTime(plain, layerSourceOffset(plain), time, context))
+      const context = makeEvaluationContext(comp, plain, `props.${plain.type}.timeRemap`)
+      const shown = stutterTime(evaluateLayerEffects(plain, time, comp), time, {
+        state: { layer: plain, home: { comp } },
+      })
+      const value = Math.max(0, layerSourceTime(plain, layerSourceOffset(plain), shown, context))
       timedProps(layer)!.timeRemap = { value, keyframes: [{ id: generateId('kf'), time, value, easing: 'hold' }] }
     }
   })

@@ -237,6 +237,13 @@ it('starts time remapping as the medium plays, and freezes it at the playhead', 
   actions.freezeFrame(['video'])
   expect(remapOf('video')).toMatchObject({ keyframes: [{ time: 4, value: 3, easing: 'hold' }] })
   actions.toggleTimeRemap(['video'])
+  // Frame Drop still shows the picture of 3.8 s.
+  actions.addEffect('video', 'stutter', { frameRate: staticProperty(5) })
+  actions.setTime(3.96)
+  actions.freezeFrame(['video'])
+  expect(remapOf('video')).toMatchObject({ value: 2.8 })
+  actions.removeEffect('video', layerNamed('video').effects[0]!.id)
+  actions.toggleTimeRemap(['video'])
   actions.replaceLayerSource('video', { kind: 'asset', id: 'other' })
   actions.toggleTimeRemap(['video'])
   actions.addModifier('video', 'props.video.timeRemap', 'loop')

@@ -73,6 +73,18 @@ it('keeps a layer in its place in space', () => {
   expect(rounded(worldOf('3d'))).toEqual(rounded(before))
 })
 
+it('keeps a layer that faces the front as it is drawn and lit under a parent that turns within the frame', () => {
+  actions.setPropertyValue('3d parent', 'transform.orientation', { x: 0, y: 0, z: 0 })
+  actions.setPropertyValue('3d', 'transform.orientation', { x: 0, y: 0, z: 0 })
+  // Shadows and the like go by the one, places in space by the other.
+  const matrices = () => [matrixOf('3d'), worldOf('3d')].map(rounded)
+  const before = matrices()
+  for (const parentId of ['3d parent', null]) {
+    actions.setLayerParent('3d', parentId)
+    expect(matrices()).toEqual(before)
+  }
+})
+
 it.each(['x', 'y', 'z'])('keeps a turned layer in its place under a parent that is mirrored in %s', (axis) => {
   actions.updateLayer('3d', ({ transform: turns }) => {
     Object.assign(turns, { xRotation: staticProperty(15), yRotation: staticProperty(25), rotation: staticProperty(35) })

@@ -4,6 +4,7 @@ import { parentMatrix2D, parentWorldMatrixOrNull } from '../../../document/layer
 import { staticProperty } from '../../../document/layers/layer-factory.ts'
 import { readTransform } from '../../../document/layers/transform-values.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
+import type { Affine2D, Mat4 } from '../../../document/records/geometry-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import type { Vector } from '../../../document/records/value-types.ts'
 import { isLayer3D } from '../../../document/records/three-d-switch.ts'
@@ -75,29 +76,30 @@ export function changeParentKeepingLook(
   const after = { ...before }
   setParenting(after, parenting)
   setParenting(layer, parenting)
-  /** The matrix of the parent, which the other way round leads back from the composition. */
-  function reversible<Matrix>(
+  /** From the old parent to the new one; null where there is neither, or no way back from the new one. */
+  function passage<Matrix extends Affine2D | Mat4>(
     matrixOf: (comp: Composition, child: Layer, time: number) => Matrix | null,
     invert: (matrix: Matrix) => Matrix | null,
-    child: Layer,
+    multiply: (a: Matrix, b: Matrix) => Matrix,
   ) {
-    const matrix = matrixOf(plainComp, child, time)
-    return matrix && !invert(matrix) ? matrixOf(withoutCollapsedLayers(plainComp, time), child, time) : matrix
+    const [old, next] = [before, after].map((child) => {
+      const matrix = matrixOf(plainComp, child, time)
+      return matrix && !invert(matrix) ? matrixOf(withoutCollapsedLayers(plainComp, time), child, time) : matrix
+    }) as [Matrix | null, Matrix | null]
+    const inverse = next && invert(next)
+    if (next && !inverse) return null
+    const matrix = old && inverse ? multiply(inverse, old) : (old ?? inverse)
+    return matrix && { matrix, old }
   }
+  const planar = passage(parentMatrix2D, invertLayerMatrix, multiplyAffine2D)
   if (isLayer3D(before)) {
-    const old = reversible(parentWorldMatrixOrNull, invertMat4, before)
-    const next = reversible(parentWorldMatrixOrNull, invertMat4, after)
-    const inverse = next && invertMat4(next)
-    if (next && !inverse) return
-    const matrix = old && inverse ? multiplyMat4(inverse, old) : (old ?? inverse)
-    if (matrix) rebaseTransform3D(layer, matrix, !!old && decomposeRotationScale(old).scale.y < 0)
-  } else {
-    const old = reversible(parentMatrix2D, invertLayerMatrix, before)
-    const next = reversible(parentMatrix2D, invertLayerMatrix, after)
-    const inverse = next && invertLayerMatrix(next)
-    if (next && !inverse) return
-    const matrix = old && inverse ? multiplyAffine2D(inverse, old) : (old ?? inverse)
-    if (matrix) rebaseTransform2D(layer, matrix, time, !!old && old[0] * old[3] < old[1] * old[2])
+    const spatial = passage(parentWorldMatrixOrNull, invertMat4, multiplyMat4)
+    if (!spatial) return
+    const { matrix, old } = spatial
+    rebaseTransform3D(layer, matrix, planar && planar.matrix, !!old && decomposeRotationScale(old).scale.y < 0)
+  } else if (planar) {
+    const { matrix, old } = planar
+    rebaseTransform2D(layer, matrix, time, !!old && old[0] * old[3] < old[1] * old[2])
   }
 }
 

@@ -4,16 +4,20 @@ import type { Affine2D, Mat4 } from '../records/geometry-types.ts'
 import type {
   BlendMode,
   Layer,
+  MediaAudioProps,
+  OpticalFlowProps,
   ShapeKind,
   ShapeProps,
+  SolidProps,
   StrokeCap,
   StrokeJoin,
   StrokePosition,
   StyleRun,
   TextProps,
   TextStyleSnapshot,
+  VideoProps,
 } from '../records/layer-types.ts'
-import type { Color, PathValue, Vec2 } from '../records/value-types.ts'
+import type { PathValue, Vec2 } from '../records/value-types.ts'
 import type { TextVariableMap } from '../text/text-variable-map.ts'
 
 /** What a record animates in any case, at one time. */
@@ -51,17 +55,14 @@ interface LinkedOutlineValues extends PaintValues {
   path?: PathValue
 }
 
-interface SolidValues {
+interface SolidValues extends Evaluated<SolidProps> {
   type: 'solid'
-  color: Color
   size?: Vec2
 }
 
 /** With the style of the content's own keyframe where it has one, and variables expanded. */
 export interface TextValues
-  extends
-    Evaluated<Pick<TextProps, 'content' | 'fontSize' | 'fill' | 'letterSpacing'>>,
-    Pick<TextProps, 'fontFamily' | 'fontWeight' | 'fontAxes' | 'lineHeight' | 'align'> {
+  extends Evaluated<TextProps>, Pick<TextProps, 'fontFamily' | 'fontWeight' | 'fontAxes' | 'lineHeight' | 'align'> {
   type: 'text'
   italic: 0 | 1
   verticalAlign: NonNullable<TextProps['verticalAlign']>
@@ -76,14 +77,15 @@ interface MediaValues {
   assetId: string
 }
 
-export interface VideoValues extends MediaValues {
+type OpticalFlowValues = {
+  [Name in keyof Evaluated<OpticalFlowProps> as `opticalFlow${Capitalize<Name>}`]: number
+}
+
+/** What is heard of a film is no part of its picture. */
+export interface VideoValues
+  extends MediaValues, OpticalFlowValues, Evaluated<Omit<VideoProps, keyof MediaAudioProps>> {
   type: 'video'
   startTime: number
-  opticalFlowEnabled: number
-  opticalFlowEngine: number
-  opticalFlowMotionBlur: number
-  opticalFlowShutterAngle: number
-  opticalFlowBlurQuality: number
 }
 
 interface PrecompValues {

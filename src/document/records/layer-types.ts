@@ -116,7 +116,7 @@ export interface ShapeProps {
   respectArrays?: Discrete<boolean>
 }
 
-interface SolidProps {
+export interface SolidProps {
   color: AnimatedProperty<Color>
   colorPaint?: Paint
   /** Absent means as large as the composition. */

@@ -50,7 +50,8 @@ it('knows the last frame and the nearest one', () => {
 it('keeps the ticks of the ruler apart, and names them by what is visible', () => {
   expect([rulerStep(1000, 30), rulerStep(10, 30), rulerStep(0.1, 30)]).toEqual([2 / 30, 5, 600])
   expect(rulerStep(0.01, 30)).toBe(7200)
-  expect([1000, 300, 150, 100].map((pxPerSec) => rulerStep(pxPerSec, 25))).toEqual([1 / 25, 5 / 25, 1, 1])
+  expect([1000, 300, 150, 41].map((pxPerSec) => rulerStep(pxPerSec, 25))).toEqual([1 / 25, 4 / 25, 8 / 25, 1])
+  expect([rulerStep(96, 30), rulerStep(100, 30)]).toEqual([15 / 30, 12 / 30])
   expect([rulerUnit(0.5, 9, 30), rulerUnit(1, 60, 30), rulerUnit(5, 61, 30), rulerUnit(60, 999, 30)]).toEqual([
     'frames',
     'seconds',

@@ -85,20 +85,18 @@ export function formatTimeLabel(time: number, unit: RulerUnit, fps: number): str
   }
 }
 
+/** Those that make less than a second. */
+const RULER_FRAMES = [1, 2, 3, 4, 5, 6, 8, 10, 12, 15, 20, 24, 30, 40, 48, 50, 60]
+/** In seconds, for what has no frames. */
 const RULER_FRACTIONS = [0.02, 0.04, 0.1, 0.2, 0.5]
 const RULER_SECONDS = [1, 2, 5, 10, 15, 30, 60, 120, 300, 600, 900, 1800]
 const HOUR = 3600
 
-/** The numbers of frames that go into a second, so that every full second has its tick. */
-function framesInSecond(fps: number): number[] {
-  const rate = framesPerSecond(fps)
-  return Array.from({ length: Math.floor(rate / 2) }, (_, index) => index + 1).filter((count) => rate % count === 0)
-}
-
 /** Seconds between the ticks of the ruler, which are at least 40 pixels apart. */
 export function rulerStep(pixelsPerSecond: number, fps: number): number {
   const least = 40 / pixelsPerSecond
-  const fractions = fps > 0 ? framesInSecond(fps).map((count) => count / fps) : RULER_FRACTIONS
+  const frames = RULER_FRAMES.filter((count) => count < framesPerSecond(fps))
+  const fractions = fps > 0 ? frames.map((count) => count / fps) : RULER_FRACTIONS
   const second = rulerSecond(fps)
   const steps = [...fractions, ...RULER_SECONDS.map((seconds) => seconds * second)]
   return steps.find((step) => step >= least) ?? HOUR * second * Math.ceil(least / HOUR / second)

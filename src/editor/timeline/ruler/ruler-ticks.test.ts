@@ -28,7 +28,7 @@ it('makes only what is in view of an hour, frame by frame', () => {
 
 it.each([24_000 / 1001, 30_000 / 1001, 60_000 / 1001, 25])('counts the seconds of the timecode at %f fps', (fps) => {
   for (const [pxPerSec, label, timecode] of [
-    [60, '1799s', '0:29:59:00'],
+    [40, '1799s', '0:29:59:00'],
     [1, '30m', '0:30:00:00'],
   ] as const) {
     const scale = { duration: 3600, fps, pxPerSec, trackPad: 20, visibleWidth: 600 }

@@ -69,6 +69,13 @@ describe('keyframes in the picture', () => {
     expect(selected()).toEqual(['a1'])
   })
 
+  it('are selected by a click also at the playhead, where the layer itself is', async () => {
+    open(moving('a', LINE))
+    actions.setTime(1)
+    await compMouse.click({ x: 600, y: 200 })
+    expect(selected()).toEqual(['a1'])
+  })
+
   it('keep the overshoot beside them as it was', async () => {
     const eased = { easing: 'bezier' } as const
     const [from, to] = [

@@ -9,6 +9,7 @@ import { matchesShortcut } from '../../commands/shortcuts.ts'
 import type { KeyframeRef } from '../../state/editor-store-types.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { LabelColorOverrides, layerLabelColor } from '../../state/label-colors.ts'
+import { halfFrame } from '../../state/properties/shown-keyframe.ts'
 import { getSelectionScope, isGraphKeyframeScope, setSelectionScope } from '../../state/selection-scope.ts'
 import { OverlayDrawing } from '../overlay-drawing.tsx'
 import { compPointOf, consumePress } from '../overlay-geometry.ts'
@@ -96,7 +97,7 @@ function MotionPaths({ scale, compWidth, compHeight, spaceFor }: MotionPathProps
         onPointerCancel={end}
         onLostPointerCapture={end}
       >
-        <HitCircle {...{ paths, selection, surfaceRef, scale, time, press }} />
+        <HitCircle {...{ paths, selection, surfaceRef, scale, time, press }} isLayerAlone={layerIds.length === 1} />
       </OverlayDrawing>
     </>
   )
@@ -135,17 +136,20 @@ interface HitCircleProps {
   scale: number
   time: number
   press: (event: PointerEvent<SVGElement>, hit: PathHit) => void
+  /** No other layer would move along with a dragged one. */
+  isLayerAlone: boolean
 }
 
 /** Takes the presses for whatever is nearest to the pointer; all others go to what lies below. */
-function HitCircle({ paths, selection, surfaceRef, scale, time, press }: HitCircleProps) {
+function HitCircle({ paths, selection, surfaceRef, scale, time, press, isLayerAlone }: HitCircleProps) {
   const { offset, isKeyHeld } = useRestingPointer(surfaceRef)
   const point = offset && { x: offset.x / scale, y: offset.y / scale }
   const hit = point && nearestOnPaths(paths, selection, point, HIT_RADIUS / scale)
   if (!hit) return null
   // Who drags a layer by its middle moves it at the playhead, and not the keyframe that it has rested at since; unless
-  // the press is clearly meant for that.
-  const isForKey = isKeyHeld || hit.isSelected
+  // the press is clearly meant for that, or both are the same.
+  const isAtKey = isLayerAlone && Math.abs(hit.key.time - time) < halfFrame()
+  const isForKey = isKeyHeld || hit.isSelected || isAtKey
   if (!isForKey && isLayerAsNear(paths, hit, point, time, scale)) return null
   return (
     <circle

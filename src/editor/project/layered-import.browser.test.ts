@@ -498,7 +498,7 @@ const DRAWINGS = {
 describe('a drawing', () => {
   it.each(Object.entries(DRAWINGS))('with %s looks as it does flat, and is one undo step', async (_name, text) => {
     await importSvg(text, 'layered')
-    const layered = await draw(comp())
+    const layered = await draw({ ...comp(), bgColor: { r: 0, g: 0, b: 0, a: 0 } })
     store().undo()
     expect(store().project).toMatchObject({ compositions: [{ name: 'Comp 1' }], assets: [] })
     await importSvg(text, 'flat')
@@ -569,6 +569,7 @@ describe('a drawing', () => {
       folders: [{ name: 'Poster Layers' }],
       assets: [{ width: 12 }, { vector: true }],
     })
+    expect(comp()).toMatchObject({ folderId: null, bgColor: { a: 1 } })
     expect('hasRun' in window).toBe(false)
   })
 })

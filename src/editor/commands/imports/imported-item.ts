@@ -12,6 +12,8 @@ interface ImportedComposition {
   type: 'precomp'
   id: string
   folder?: { name: string; compositions: readonly Composition[]; assets: readonly Asset[] }
+  /** It stands beside that folder, not in it. */
+  isBesideFolder?: boolean
 }
 
 /** What a file has become. Its media are stored, but the project only changes with `keepImport`. */
@@ -19,11 +21,12 @@ export type ImportedItem = Asset | ImportedComposition
 
 /** One undo step, unless `addAsset` has another way; nothing for what the project holds already. */
 export function keepImport(item: ImportedItem, addAsset = editorStore.getState().addAsset): void {
-  const { project, mergeProjectAsFolder } = editorStore.getState()
+  const { project, mergeProjectAsFolder, moveItemsToFolder } = editorStore.getState()
   if (item.type !== 'precomp') {
     if (!project.assets.some(({ id }) => id === item.id)) addAsset({ ...item, name: clampName(item.name) })
   } else if (item.folder) {
     mergeProjectAsFolder(clampName(item.folder.name), item.folder.compositions, item.folder.assets)
+    if (item.isBesideFolder) moveItemsToFolder([item.id], null)
   }
 }
 

@@ -65,8 +65,11 @@ it('tells what is selected, and where a new folder goes', () => {
   expect(newFolderParent(pick('deep'), folders)).toBe('deep')
   expect(newFolderParent(pick('inner'), folders)).toBe('deep')
   expect(newFolderParent(pick('inner', 'main'), folders)).toBeNull()
-  // The last frame of a second never counts as a second of its own.
-  expect(formatShortDuration(59.99, 25)).toBe('1:00:00')
+  expect([2.99, 5.1 - 2.1, 61.5].map((duration) => formatShortDuration(duration, 30))).toEqual([
+    '0:02:30',
+    '0:03:00',
+    '1:01:15',
+  ])
 })
 
 it('reduces a project to what a composition shows, with the folders around it', () => {

@@ -129,13 +129,13 @@ export function itemTypeName(item: ProjectItem): string {
   return { audio: 'Audio', image: 'Image', video: 'Video' }[item.record.type]
 }
 
-/** Minutes, seconds and frames. */
+/** Minutes, seconds and frames, which are rounded and never make another second. */
 export function formatShortDuration(duration: number, fps: number): string {
-  const rate = Math.max(1, Math.round(fps))
-  const frames = Math.round(Math.max(0, duration) * rate)
-  const seconds = Math.floor(frames / rate)
+  // A length of 3 s may be a little less in binary.
+  const length = Math.max(0, Number(duration.toFixed(6)))
+  const seconds = Math.floor(length)
   const pad = (value: number) => String(value).padStart(2, '0')
-  return `${Math.floor(seconds / 60)}:${pad(seconds % 60)}:${pad(frames % rate)}`
+  return `${Math.floor(seconds / 60)}:${pad(seconds % 60)}:${pad(Math.round((length - seconds) * fps))}`
 }
 
 /** What the footer tells of the selected items; null without any. */

@@ -7,6 +7,7 @@ import type { Layer } from '../../../document/records/layer-types.ts'
 import { findComp } from '../document-lookups.ts'
 import { editorStore } from '../editor-store.ts'
 import { layerSourceOffset } from '../layers/source-range.ts'
+import { getPropertyAtPath } from '../properties/property-access.ts'
 import { actions, activeComp, layerNamed, layerNames, openTestComp, testLayer } from '../testing/test-store.ts'
 
 const compNamed = (id: string): Composition => findComp(editorStore.getState().project, id)!
@@ -230,7 +231,11 @@ it('starts time remapping as the medium plays, and freezes it at the playhead', 
   })
   actions.trimLayersToTime(['video'], 'out', 14)
   expect(layerNamed('video').outPoint).toBe(14)
+  const path = 'props.video.timeRemap'
+  const { keyframes } = getPropertyAtPath(layerNamed('video'), path)!
+  actions.selectKeyframes(keyframes.map(({ id }) => ({ layerId: 'video', path, kfId: id })))
   actions.toggleTimeRemap(['video'])
+  expect(editorStore.getState().selectedKeyframes).toEqual([])
   expect(remapOf('video')).toBeUndefined()
   expect(layerNamed('video').outPoint).toBe(11)
   actions.setTime(4)

@@ -24,8 +24,7 @@ import { addFolderAncestors } from '../state/layers/folders.ts'
 import { setSelectionScope } from '../state/selection-scope.ts'
 import { copyLayersAsNew } from '../state/layers/layer-copies.ts'
 import { isAssetInUse } from '../state/layers/source-range.ts'
-import { clampName } from '../state/names.ts'
-import { baseNameOfPath, getFilePath } from '../../media/asset-store/desktop-paths.ts'
+import { getFilePath } from '../../media/asset-store/desktop-paths.ts'
 import {
   dedupeDroppedFiles,
   findAssetByImportKey,
@@ -37,7 +36,6 @@ import { groupImageSequences, pickReimportFrames, type ImageSequenceGroup } from
 import {
   DEFAULT_SEQUENCE_FPS,
   importImageSequence,
-  nameWithoutExtension,
   replaceAssetMedia,
   replaceAssetWithSequence,
   type AssetMediaChange,
@@ -343,21 +341,13 @@ export async function reimport(assetId: string, files: readonly File[]): Promise
   try {
     const change = files.length > 1 ? await reimportFrames(asset, files) : await reimportFile(asset, files[0]!, isInUse)
     if (!change) throw new Error('Unsupported file type')
-    await applyReplacements([{ assetId, change: withNameOfFile(asset, change) }])
+    await applyReplacements([{ assetId, change }])
     if (files.length === 1) await offerRelinkSiblings(assetId, files[0]!)
   } catch (error) {
     queueErrorDialog('Could not reimport file', errorMessageOf(error, UNREADABLE))
   } finally {
     setImporting(false)
   }
-}
-
-const nameOfFile = (path: string) => clampName(nameWithoutExtension(baseNameOfPath(path)))
-
-/** An asset that has the name of its file gets that of the new one. */
-function withNameOfFile({ name, filePath }: Asset, change: AssetMediaChange): AssetMediaChange {
-  const isNamedAfterFile = filePath && change.filePath && name === nameOfFile(filePath)
-  return isNamedAfterFile ? { ...change, name: nameOfFile(change.filePath!) } : change
 }
 
 async function reimportFile(asset: Asset, file: File, isInUse: boolean) {

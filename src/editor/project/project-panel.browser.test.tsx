@@ -484,16 +484,14 @@ describe('the project panel', () => {
     end()
   })
 
-  it('calls a medium after the version that took its place, unless the user has named it', async () => {
+  it('goes on being called as it was, like its layers, when another version takes its place', async () => {
     globalThis.quorvel = createFakeDesktopBridge({ getPathForFile: (file) => `/media/${file.name}` }).bridge
-    const version = (count: number) => png(`packshot_v${count}_red_international.png`, 2 + count)
+    await importFiles([await png('mayor_v1.png', 3)])
     const asset = () => store().project.assets[0]!
-    await importFiles([await version(1)])
-    await reimport(asset().id, [await version(2)])
-    expect(asset().name).toBe('packshot_v2_red_internati')
-    store().renameAsset(asset().id, 'Packshot')
-    await reimport(asset().id, [await version(3)])
-    expect(asset()).toMatchObject({ name: 'Packshot', width: 5 })
+    store().addLayer('image', { assetId: asset().id, name: asset().name })
+    await reimport(asset().id, [await png('mayor_v2.png', 4)])
+    expect(asset()).toMatchObject({ name: 'mayor_v1', width: 4 })
+    expect(store().project.compositions[0]!.layers[0]!.name).toBe('mayor_v1')
     globalThis.quorvel = undefined
   })
 

@@ -20,8 +20,8 @@ export class LentPicture implements RenderTarget {
   readonly source: WebGLTexture
   readonly width: number
   readonly height: number
-  drawn: Rect | null
-  opaque: Rect | null
+  readonly drawn: Rect
+  readonly opaque: Rect
   readonly #draw: () => RenderTarget
   #copy: RenderTarget | null = null
 

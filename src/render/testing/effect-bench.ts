@@ -1,6 +1,7 @@
 import { runStepsSync } from '../../base/cooperative-tasks.ts'
 import { EffectRegistry } from '../../document/effects/effect-registry.ts'
 import type { EffectDefinition, EffectPass, PassUniforms } from '../../document/effects/effect-types.ts'
+import { EVERYWHERE } from '../../document/geometry/bounds.ts'
 import type { EvaluatedParams } from '../../document/records/evaluated-types.ts'
 import type { Vec2 } from '../../document/records/value-types.ts'
 import { installEffectCatalogue } from '../effects/catalogue/builtin-effects.ts'
@@ -49,7 +50,7 @@ export function drawEffect(id: string, input: Picture, params: EvaluatedParams =
     const source = pass.needsOriginal ? original : current
     const own = new OwnedTargets(tools.targets)
     let others = blurs
-      ? runStepsSync(drawPassBlurs(tools, own, { source, blurs, uniforms }))
+      ? runStepsSync(drawPassBlurs(tools, own, { source, blurs, uniforms, read: EVERYWHERE }))
       : extraInputs(pass, { original, map, current }).map(({ texture }) => texture)
     if (pass.pieces) {
       const region = { x: 0, y: 0, w: input.width, h: input.height }

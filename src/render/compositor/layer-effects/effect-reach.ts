@@ -78,6 +78,11 @@ function readFor(area: Bounds, reach: Bounds = OWN_PLACE): Bounds {
   }
 }
 
+/** What a pass looks at of its input, or of the blurs of that, to draw an area. */
+export function readByPass(area: Bounds, { reads }: ReachingPass, params: EvaluatedParams, place: EffectPlace): Bounds {
+  return readFor(area, reads && withNeighbours(reads(params, place)))
+}
+
 /** All for which an area is read. */
 function carriedFrom({ minX, minY, maxX, maxY }: Bounds, reach: Bounds): Bounds {
   return { minX: minX - reach.maxX, minY: minY - reach.maxY, maxX: maxX - reach.minX, maxY: maxY - reach.minY }
@@ -103,9 +108,8 @@ export function areasOfPasses(
   let output = shown
   let original: Bounds | null = null
   for (const pass of passes.toReversed()) {
-    const reach = reachOf(pass, params, place)
-    const read = readFor(output, pass.reads && withNeighbours(reach.ofPass))
-    const input = readFor(read, pass.blurs && withNeighbours(reach.ofBlurs))
+    const read = readByPass(output, pass, params, place)
+    const input = readFor(read, pass.blurs && withNeighbours(reachOf(pass, params, place).ofBlurs))
     areas.unshift({ output, read, input })
     if (pass.needsOriginal) original = original ? uniteBounds(original, input) : input
     // Its blurs are then those of the effect's input.

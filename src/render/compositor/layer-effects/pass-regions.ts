@@ -16,7 +16,7 @@ const MARGIN = 2
 const NOTHING: Rect = { x: 0, y: 0, w: 0, h: 0 }
 
 /** Whether a later effect makes transparent pixels visible. Their colours then count, wherever they are. */
-function isShownLater({ index, job }: EffectJob): boolean {
+export function isShownLater({ index, job }: EffectJob): boolean {
   return job.state.effects
     .slice(index + 1)
     .some(({ effectId, params }) =>
@@ -29,8 +29,6 @@ export interface DrawnPass {
   current: RenderTarget
   /** What is looked at of its result. */
   output: Bounds
-  /** Of its input's blurs. */
-  read: Bounds
   place: EffectPlace
   /** Its result is cut to the layer's content. */
   isClipped: boolean

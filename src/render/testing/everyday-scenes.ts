@@ -1,4 +1,5 @@
 import { staticProperty } from '../../document/layers/layer-factory.ts'
+import { primitiveShapePath } from '../../document/paths/primitive-shapes.ts'
 import type { Asset, Composition } from '../../document/records/document-types.ts'
 import type { EffectInstance, Layer } from '../../document/records/layer-types.ts'
 import type { Color, PropertyValue } from '../../document/records/value-types.ts'
@@ -135,6 +136,23 @@ function withFootage(effects: EffectInstance[], layers: Layer[]): EverydayScene 
   return { compositions: [filmOf([film(size, 'film', { effects }), ...layers])], assets: [filmAsset('film', size)] }
 }
 
+function mask(width: number, height: number, feather: number): EffectInstance {
+  const path = primitiveShapePath('ellipse', { x: 0, y: 0 }, { x: width, y: height }) as PropertyValue
+  return effect('mask', { path, feather })
+}
+
+function nestedFootage(levels: number): EverydayScene {
+  const { compositions, assets = [] } = withFootage([], [])
+  for (let level = 0; level < levels; level++) compositions.unshift(filmOf([nested(size, compositions[0]!)]))
+  return { compositions, assets }
+}
+
+function copiesOnCircle(): EverydayScene {
+  const copies = effect('radial-array', { copies: 40 })
+  copies.params['radius'] = over(300, 420)
+  return { compositions: [filmOf([{ ...textLayer(size, 'Round', 48), effects: [copies] }])] }
+}
+
 function puppet(): EffectInstance {
   const pins = [-600, 0, 600].map((restX, index) => ({ id: `pin_${index + 1}`, restX, restY: 0 }))
   const pulled = effect('puppet', {
@@ -193,6 +211,10 @@ export const EVERYDAY_SCENES: Record<string, () => EverydayScene | Promise<Every
         crossingText(10),
       ],
     ),
+  'a face hidden in footage': () => withFootage([], [adjustment([mask(240, 300, 20), blur(40)])]),
+  'blurred footage with a soft mask': () => withFootage([blur(24), mask(600, 450, 60)], [crossingText(10)]),
+  'footage within three compositions': () => nestedFootage(3),
+  '40 copies on a circle': copiesOnCircle,
   'a puppet on footage': () => withFootage([puppet()], []),
   'motion blur of shapes and texts': () => withMotionBlur([...each(12, roundedRectangle), ...each(4, crossingText)]),
   'motion blur of texts with shadows': () =>

@@ -77,6 +77,16 @@ describe('the effects of a layer', () => {
     const image = draw(layer)
     expect([bytesAt(image, 1, 1)[3], bytesAt(image, 1, 6)]).toEqual([0, [0, 255, 255, 255]])
   })
+
+  it('can show again what a mask hides, however far away', () => {
+    const hole = effect('mask', { path: rectangle(-32, -4, 8, 8) as PropertyValue })
+    const effects = [hole, effect('invert', { channel: 7 })]
+    const image = drawFrame(
+      engine,
+      scene(64, 8, [box({ width: 64, height: 8 }, { size: { x: 64, y: 8 }, color: red, effects })]),
+    )
+    expect([bytesAt(image, 1, 1)[3], bytesAt(image, 60, 1)]).toEqual([0, [255, 0, 0, 255]])
+  })
 })
 
 describe('a layer that an effect uses as its map', () => {

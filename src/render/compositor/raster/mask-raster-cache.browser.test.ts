@@ -24,14 +24,16 @@ const mask = (more: Partial<MaskRasterSpec> = {}): MaskRasterSpec => ({
   ...more,
 })
 
-/** Null when no mask counts. */
+const cleared = { path: { closed: false, vertices: [] }, emptyIsTransparent: true }
+
+/** Null when no mask counts. Only where something shows, as layers are drawn. */
 function paint(specs: MaskRasterSpec[], matrix = MIDDLE, width = 200, height = 100) {
-  const texture = masks.get('layer', specs, matrix, width, height)
-  if (!texture) return null
+  const raster = masks.get('layer', specs, matrix, width, height)
+  if (!raster) return null
   const output = target(width, height)
   const uniforms = new Float32Array(32)
   uniforms.set([width, height], 8)
-  pass(output, COVERAGE, COVERAGE, uniforms, [texture])
+  pass(output, COVERAGE, COVERAGE, uniforms, [raster.texture], { region: raster.region })
   const picture = read(output)
   output.delete()
   return picture
@@ -55,6 +57,12 @@ describe('masks', () => {
     ['invert', [mask({ isInverted: true, opacity: 50 })], [50, 0, 0, 0, 50]],
     ['grow, and count once when they are translucent', [mask({ expansion: 15, opacity: 50 })], [50, 50, 50, 50, 50]],
     ['shrink', [mask({ expansion: -10 })], [0, 0, 100, 0, 0]],
+    [
+      'show everything round a cleared one',
+      [mask(), mask({ ...cleared, isInverted: true })],
+      [100, 100, 100, 100, 100],
+    ],
+    ['take nothing away when cleared', [mask({ ...cleared, mode: 1 }), mask()], [100, 100, 100, 100, 100]],
   ] as const)('%s', (_, specs, wanted) => {
     expect(coverage([...specs], xs)).toEqual(wanted)
   })
@@ -98,9 +106,8 @@ describe('masks', () => {
   })
 
   it('are none when no mask counts, and hide everything when they are cleared on purpose', () => {
-    const path = { closed: false, vertices: [] }
-    expect(coverage([mask({ mode: 2 }), mask({ path })], xs)).toBeNull()
-    expect(coverage([mask({ path, emptyIsTransparent: true })], xs)).toEqual([0, 0, 0, 0, 0])
+    expect(coverage([mask({ mode: 2 }), mask({ path: cleared.path })], xs)).toBeNull()
+    expect(coverage([mask(cleared)], xs)).toEqual([0, 0, 0, 0, 0])
   })
 
   it('are painted once for the same content', () => {

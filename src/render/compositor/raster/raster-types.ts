@@ -2,7 +2,7 @@ import type { Bounds } from '../../../document/geometry/bounds.ts'
 import type { StrokeExtras } from '../../../document/paths/stroke-geometry.ts'
 import type { Affine2D } from '../../../document/records/geometry-types.ts'
 import type { ShapeKind, StrokeCap, StrokeJoin, StrokePosition } from '../../../document/records/layer-types.ts'
-import type { Color, Paint, PathValue, Vec2 } from '../../../document/records/value-types.ts'
+import type { Color, Paint, PathValue, Rect, Vec2 } from '../../../document/records/value-types.ts'
 
 // What the engine asks of the caches that paint content and keep it on the GPU. A key stands for one layer wherever
 // it appears; its entry is painted again when anything else that was given changed. Null means that there is nothing
@@ -92,15 +92,22 @@ export interface GradientShapes extends RasterCache {
   get(key: string, spec: GradientShapeSpec, grid: PixelGrid, seen: Bounds): ContentRaster | null
 }
 
+/** All masks of a layer together. */
+export interface MaskRaster {
+  /** Its alpha says how much shows. It covers the whole buffer. */
+  readonly texture: WebGLTexture
+  /** The buffer's pixels outside of which nothing shows. */
+  readonly region: Rect | null
+}
+
 export interface MaskRasters extends RasterCache {
-  /** All masks of a layer together, as the alpha of one texture over the whole buffer. */
   get(
     key: string,
     masks: readonly MaskRasterSpec[],
     layerToBuffer: Affine2D,
     width: number,
     height: number,
-  ): WebGLTexture | null
+  ): MaskRaster | null
 }
 
 /** An image or a frame of a film on the GPU, in premultiplied colour. */

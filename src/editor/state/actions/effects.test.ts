@@ -177,7 +177,7 @@ it('bends the whole of each picture as that from which a mesh warp or puppet was
 
 it('plays what is pasted onto a layer that begins after it from the start of that, else at its own time', () => {
   const layers = [testLayer('solid', 'first', { inPoint: 1, outPoint: 3, effects: [effect('b', 'Blur')] })]
-  const spans = { later: [6, 9], meanwhile: [2, 9], within: [1.6, 1.9], before: [0, 1] } as const
+  const spans = { later: [6, 9], meanwhile: [2, 9], overlapping: [2.4, 9], within: [1.6, 1.9], before: [0, 1] } as const
   const others = Object.entries(spans).map(([id, [inPoint, outPoint]]) => testLayer('solid', id, { inPoint, outPoint }))
   openTestComp([...layers, ...others])
   for (const time of [1.5, 2.5]) {
@@ -191,27 +191,8 @@ it('plays what is pasted onto a layer that begins after it from the start of tha
     [6.5, 7.5],
     [1.5, 2.5],
     [1.5, 2.5],
+    [1.5, 2.5],
     [0.5, 1.5],
-  ])
-})
-
-it('gives a transition that is pasted onto the shots around it the same place in each, also where they overlap', () => {
-  const wipe = effect('b', 'Blur')
-  const middle = testLayer('solid', 'middle', { inPoint: 9, outPoint: 19, effects: [wipe] })
-  const spans = [
-    [0, 10],
-    [18, 24],
-    [23, 43],
-  ] as const
-  const others = spans.map(([inPoint, outPoint]) => testLayer('solid', `at ${inPoint}`, { inPoint, outPoint }))
-  openTestComp([middle, ...others])
-  for (const time of [18, 19]) actions.addOrUpdateKeyframe('middle', 'effects.b.amount', time, time)
-  actions.copyEffects('middle', ['b'])
-  actions.pasteEffects(others.map(({ id }) => id))
-  expect(others.map(({ id }) => listLayerKeyframeTimes(layerNamed(id)))).toEqual([
-    [9, 10],
-    [23, 24],
-    [42, 43],
   ])
 })
 

@@ -11,7 +11,6 @@ import { isVariableAxisParamId, TEXT_ANIMATOR_EFFECT_IDS } from '../../../docume
 import type { EffectInstance, Layer } from '../../../document/records/layer-types.ts'
 import type { AnimatedProperty } from '../../../document/records/property-types.ts'
 import { isSoloMuted } from '../../../document/records/solo-and-lock.ts'
-import { hasReached } from '../../../document/records/time-reached.ts'
 import { changeDocument, changeDocumentWithoutUndo } from '../document-commit.ts'
 import { findActiveLayer, getActiveComp } from '../document-lookups.ts'
 import { type CopiedEffects, getEditorClipboard, pasteLutFiles } from '../editor-clipboard.ts'
@@ -122,22 +121,12 @@ function delayKeyframes(holders: readonly KeyHolder[], seconds: number) {
   }
 }
 
-/** How much later than on their source keyframes belong on a layer, which is 0 where their own times serve there. */
-function delayOn(layer: Layer, source: Layer, holders: readonly KeyHolder[], frame: number): number {
+/** What moves only before a layer begins or after it has ended would never be seen to move on it. All else keeps its times. */
+function delayOn(layer: Layer, source: Layer, holders: readonly KeyHolder[]): number {
   const properties = holders.flatMap((holder) => [...animatedPropertiesOfEffect(holder)])
   const times = properties.flatMap(({ property }) => property.keyframes.map(({ time }) => time))
-  const [first, last] = [Math.min(...times), Math.max(...times)]
-  const isWithinSource = hasReached(first, source.inPoint) && hasReached(source.outPoint, last)
-  // What moves only before a layer begins or after it has ended would never be seen to move on it.
-  const isBeside = last <= layer.inPoint || first >= layer.outPoint
-  // Successive shots overlap in a transition, and each has its own part in it. What runs on across a cut stays.
-  const shared = Math.min(layer.outPoint, source.outPoint) - Math.max(layer.inPoint, source.inPoint)
-  const shorter = Math.min(layer.outPoint - layer.inPoint, source.outPoint - source.inPoint)
-  if (!isBeside && !(shared < shorter / 2 && isWithinSource)) return 0
-  // What leads out of one shot leads out of the other, too, however long that is.
-  const isEnding =
-    isWithinSource && hasReached(last + frame, source.outPoint) && first > (source.inPoint + source.outPoint) / 2
-  return isEnding ? layer.outPoint - source.outPoint : layer.inPoint - source.inPoint
+  const isBeside = Math.max(...times) <= layer.inPoint || Math.min(...times) >= layer.outPoint
+  return isBeside ? layer.inPoint - source.inPoint : 0
 }
 
 function pasteOnto(draft: EditorStoreState, layer: Layer, copied: CopiedEffects) {
@@ -157,7 +146,7 @@ function pasteOnto(draft: EditorStoreState, layer: Layer, copied: CopiedEffects)
     sources = moved
     pinned = copyRecord(pinned) as PinnedGroupSnapshot[]
     const holders = [...moved, ...pinned.map(({ id, props }) => ({ id, params: props }))]
-    delayKeyframes(holders, delayOn(layer, sourceLayer, holders, 1 / comp.fps))
+    delayKeyframes(holders, delayOn(layer, sourceLayer, holders))
   }
   const newIds = addCopies(draft, layer, sources, sourceLayer)
   const isHere = new Set(comp.layers.map(({ id }) => id))

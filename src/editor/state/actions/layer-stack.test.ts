@@ -59,11 +59,11 @@ it('removes a layer without moving its children, and shows the matte that only i
   expect(selection().map(({ id }) => id)).toEqual(['matte'])
 })
 
-it('duplicates layers so that the copies name each other, and alone what their sources do', () => {
+it('duplicates layers so that the copies name each other, but keep their parents, and alone what their sources do', () => {
   actions.duplicateLayers(['child', 'matte', 'parent', 'linked', 'hull', 'camera'])
-  const [child, matte, parent, linked, hull] = selection()
+  const [child, matte, , linked, hull] = selection()
   expect(selection()).toHaveLength(5)
-  expect(child).toMatchObject({ name: 'child 2', parentId: parent!.id, matteLayerId: matte!.id })
+  expect(child).toMatchObject({ name: 'child 2', parentId: 'parent', matteLayerId: matte!.id })
   expect(linked!.transform.rotation.modifiers).toMatchObject([{ source: { layerId: child!.id } }])
   expect(hull!.props).toMatchObject({ shape: { layerIds: [child!.id, matte!.id] } })
   expect(layerNames().slice(0, 5)).toEqual(['camera', 'hull 2', 'hull', 'child 2', 'child'])

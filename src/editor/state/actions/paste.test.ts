@@ -83,7 +83,7 @@ describe('pasted layers', () => {
     expect(activeComp().layers[0]!.cutGroup).toBe(later!.cutGroup)
   })
 
-  it('follow the copied piece of a cut film whose first piece their sources name, as duplicates do', () => {
+  it('follow the copied piece of a cut film whose first piece their sources name', () => {
     openTestComp([testLayer('shape', 'ring'), testLayer('video', 'film', { inPoint: 0, outPoint: 6 })])
     actions.setLayerParentStabilized('ring', 'film')
     actions.splitLayers(['film'], 3)
@@ -92,8 +92,6 @@ describe('pasted layers', () => {
       const [ring, film] = editorStore.getState().selectedLayerIds.map(layerNamed)
       expect(ring).toMatchObject({ parentId: film!.id, parentStabilized: true })
     }
-    actions.duplicateLayers(['ring', later!])
-    expectFollowed()
     actions.copyLayers(['ring', later!])
     actions.pasteLayers()
     expectFollowed()

@@ -114,17 +114,9 @@ export interface WorkArea {
   end: number
 }
 
-/** A line across the viewport, in pixels of the composition. */
-export interface Guide {
-  id: string
-  axis: 'x' | 'y'
-  pos: number
-}
-
 interface ProjectUiState {
   panelExpansion?: Record<string, boolean>
   /** By composition. */
-  guides?: Record<string, Guide[]>
   workAreas?: Record<string, WorkArea>
   /** 0 to 1; absent means 1. */
   previewVolume?: number

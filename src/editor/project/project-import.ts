@@ -291,14 +291,6 @@ function hasSameColors(...projects: readonly [Project, Project]): boolean {
   return isSameValue(imported, present)
 }
 
-/** Guides and work areas lie beside the compositions. */
-function bringView({ uiState }: Project, oldId: string, newId: string) {
-  const { addGuide, setWorkArea } = editorStore.getState()
-  for (const { axis, pos } of uiState?.guides?.[oldId] ?? []) addGuide(newId, axis, pos)
-  const area = uiState?.workAreas?.[oldId]
-  if (area) setWorkArea(newId, area)
-}
-
 async function importProject(file: File, key: string, batch: ImportBatch): Promise<string | null> {
   try {
     const options = { fileName: file.name, mode: 'import', filePath: await getFilePath(file) } as const
@@ -308,14 +300,17 @@ async function importProject(file: File, key: string, batch: ImportBatch): Promi
     if (!isOpen(batch)) return null
     // Another copy of the same project may be open or nested beside it: its layers must be told apart.
     const comps = compositions.map((comp) => ({ ...comp, layers: copyLayersAsNew(comp.layers).layers }))
-    const { addLutFile, mergeProjectAsFolder, project: present } = editorStore.getState()
+    const { addLutFile, mergeProjectAsFolder, setWorkArea, project: present } = editorStore.getState()
     const remarks = [unknownLayersText(project.compositions), hasSameColors(project, present) ? '' : OTHER_COLORS]
     void tellWhatIsMissing({ assets, compositions: comps }, remarks)
     return addLate(() => {
       const folderId = mergeProjectAsFolder(name, comps, assets, key, folders)
       // Their ids come from their contents, so the effects find them as they are.
       for (const lutFile of project.lutFiles ?? []) addLutFile(lutFile)
-      project.compositions.forEach(({ id }, index) => bringView(project, id, comps[index]!.id))
+      project.compositions.forEach(({ id }, index) => {
+        const area = project.uiState?.workAreas?.[id]
+        if (area) setWorkArea(comps[index]!.id, area)
+      })
       return folderId
     })
   } catch (error) {

@@ -286,10 +286,9 @@ describe('the project panel', () => {
     expect(new Set(assets.map(({ objectUrl }) => objectUrl)).size).toBe(2)
   })
 
-  it('brings the guides and work areas of a project, and all of it again once it was deleted', async () => {
+  it('brings the work areas of a project, and all of it again once it was deleted', async () => {
     const area = { start: 1, end: 3 }
     const { activeCompId } = store().project
-    store().addGuide(activeCompId, 'x', 40)
     store().setWorkArea(activeCompId, area)
     const file = new File([await encodeProjectFile(store().project)], 'campaign.qvel')
     const imported = () => store().project.compositions.filter(({ folderId }) => folderId)
@@ -298,7 +297,7 @@ describe('the project panel', () => {
       await importFiles([file])
       expect(imported()).toHaveLength(1)
       const { id } = imported()[0]!
-      expect([store().guides[id], store().workAreas[id]]).toMatchObject([[{ axis: 'x', pos: 40 }], area])
+      expect(store().workAreas[id]).toEqual(area)
       store().deleteComp(id)
     }
   })

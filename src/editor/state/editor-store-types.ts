@@ -1,5 +1,5 @@
 import type { LayerSlotBase } from '../../document/effects/layer-slots.ts'
-import type { Guide, Project, WorkArea } from '../../document/records/document-types.ts'
+import type { Project, WorkArea } from '../../document/records/document-types.ts'
 import type { Modifier } from '../../document/records/property-types.ts'
 import type { Color, Rect } from '../../document/records/value-types.ts'
 import type { TextSelection } from '../../document/text/text-selection.ts'
@@ -33,6 +33,13 @@ export type MarkerTarget = { kind: 'comp'; compId: string } | { kind: 'layer'; l
 
 export interface ModifierRef extends PropertyRowRef {
   modifierId: string
+}
+
+/** A line across the viewport, in pixels of the composition. */
+export interface Guide {
+  id: string
+  axis: 'x' | 'y'
+  pos: number
 }
 
 export interface SnapSourceSet {

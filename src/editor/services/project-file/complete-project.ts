@@ -16,7 +16,6 @@ const isPositive: Check = (value) => isNumber(value) && (value as number) > 0
 const isReference: Check = (value) => value === null || isText(value)
 const isSourcePart = having({ offset: isNumber, length: isNumber })
 const isSourceParts: Check = (parts) => isRecord(parts) && Object.values(parts).every(isSourcePart)
-const isGuide = having({ id: isText, axis: (axis) => axis === 'x' || axis === 'y', pos: isNumber })
 const isFile = having({ path: isText, data: isText })
 const isColorConfig: Check = (config) =>
   having({ kind: (kind) => kind === 'builtin', name: isText })(config) ||
@@ -55,8 +54,7 @@ export function completeProject(stored: object): void {
 }
 
 function completeUiState(state: Fields) {
-  checkOptional(state, { panelExpansion: isRecord, workAreas: isRecord, guides: isRecord, previewVolume: isNumber })
-  if (isRecord(state['guides'])) demand(Object.values(state['guides']).every(listOf(isGuide)), 'guides')
+  checkOptional(state, { panelExpansion: isRecord, workAreas: isRecord, previewVolume: isNumber })
   if (!isRecord(state['workAreas'])) return
   const areas = Object.entries(state['workAreas'])
   state['workAreas'] = Object.fromEntries(areas.filter(([, area]) => having({ start: isNumber, end: isNumber })(area)))

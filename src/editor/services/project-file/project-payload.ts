@@ -21,7 +21,6 @@ import {
 import { readSequenceFromDisk, sequenceSourceOf } from '../../../media/asset-store/disk-sequence.ts'
 import { renameAssets } from '../../../media/import/import-project.ts'
 import { editorStore } from '../../state/editor-store.ts'
-import { projectWithGuides } from '../../state/stored-guides.ts'
 import { usedAssets } from '../../state/undo-history.ts'
 import { effectiveFileVersion } from './app-versions.ts'
 import { autosavedAssets } from './autosave.ts'
@@ -75,8 +74,6 @@ export async function encodeProjectFile(
   project: Project,
   options: EncodeOptions = {},
 ): Promise<Uint8Array<ArrayBuffer>> {
-  // Another project may be opened while media are read.
-  const stored = projectWithGuides(project)
   const media: Record<string, EmbeddedMedia> = {}
   const mediaPaths: Record<string, LinkedMedia> = {}
   const assets: Asset[] = []
@@ -113,7 +110,7 @@ export async function encodeProjectFile(
     budget -= media[asset.id]!.data.length
   }
   const payload: ProjectFilePayload = {
-    ...stored,
+    ...project,
     assets,
     appVersion: APP_VERSION,
     ...(projectUses3D(project) && { minReaderVersion: MIN_READER_VERSION }),

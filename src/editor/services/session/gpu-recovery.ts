@@ -6,7 +6,6 @@ import { attachAssetObjectUrls } from '../../../media/asset-store/asset-media.ts
 import { storeHook } from '../../kit/use-store.ts'
 import type { EditorStoreState } from '../../state/editor-store-types.ts'
 import { editorStore } from '../../state/editor-store.ts'
-import { projectWithGuides } from '../../state/stored-guides.ts'
 import { cancelAllExportJobs } from '../export-jobs.ts'
 import { SavedFileStore } from '../feedback/saved-file.ts'
 import { showStatusMessage } from '../feedback/status-message.ts'
@@ -125,7 +124,7 @@ function createCheckpoint(): GpuRecoveryCheckpoint {
   const { project, currentTime, previewResolution, workAreas, docVersion } = editorStore.getState()
   const { fileName, filePath, savedVersion } = SavedFileStore.get()
   return {
-    project: { ...projectWithGuides(project), assets: project.assets.map(({ objectUrl: _url, ...asset }) => asset) },
+    project: { ...project, assets: project.assets.map(({ objectUrl: _url, ...asset }) => asset) },
     time: currentTime,
     resolution: previewResolution,
     workAreas,

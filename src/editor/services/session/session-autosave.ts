@@ -3,7 +3,6 @@ import { editorStore } from '../../state/editor-store.ts'
 import { isPreviewActive } from '../../state/previews.ts'
 import { isUndoBatchOpen } from '../../state/undo-history.ts'
 import { showStatusMessage } from '../feedback/status-message.ts'
-import { projectWithGuides } from '../../state/stored-guides.ts'
 import { saveAutosavedSession, saveAutosavedSessionAtOnce } from '../project-file/autosave.ts'
 
 const REST_MS = 800
@@ -31,7 +30,7 @@ function tellFailure(error: unknown) {
 function startWrite(project: Project, save: (project: Project) => Promise<void>) {
   waiting = null
   unsettled = project
-  lastWrite = save(projectWithGuides(project))
+  lastWrite = save(project)
     .then(() => void (isFailing = false), tellFailure)
     .finally(() => unsettled === project && (unsettled = null))
   return lastWrite

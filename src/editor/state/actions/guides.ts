@@ -1,6 +1,5 @@
 import { generateId } from '../../../base/ids.ts'
-import { isSameValue } from '../../../base/same-value.ts'
-import type { Guide } from '../../../document/records/document-types.ts'
+import type { Guide } from '../editor-store-types.ts'
 import { getState, setState } from '../store-state.ts'
 
 interface GuideActions {
@@ -13,12 +12,8 @@ interface GuideActions {
 }
 
 function changeGuides(compId: string, change: (guides: Guide[]) => Guide[]) {
-  const { guides, docVersion } = getState()
-  const present = guides[compId] ?? []
-  const changed = change(present)
-  if (isSameValue(changed, present)) return
-  // They are saved with the project, though undo leaves them alone.
-  setState({ guides: { ...guides, [compId]: changed }, docVersion: docVersion + 1 })
+  const { guides } = getState()
+  setState({ guides: { ...guides, [compId]: change(guides[compId] ?? []) } })
 }
 
 export const guideActions: GuideActions = {

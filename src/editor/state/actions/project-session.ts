@@ -6,7 +6,6 @@ import { findComp } from '../document-lookups.ts'
 import type { EditorStoreState } from '../editor-store-types.ts'
 import { forgetNewLayerStyles } from '../new-layer-styles.ts'
 import { getState } from '../store-state.ts'
-import { restoreGuides } from '../stored-guides.ts'
 import { NO_PICK } from './pickers.ts'
 
 interface ProjectSessionActions {
@@ -47,7 +46,6 @@ function setProject(project: Project) {
     ...openedWith(project),
     previewResolution: Math.min(getState().previewResolution, 0.25),
   })
-  restoreGuides(project)
 }
 
 function newProject() {

@@ -1,7 +1,6 @@
 import { beforeEach, describe, expect, it } from 'vitest'
 import { createComposition, createProject } from '../../../document/layers/layer-factory.ts'
 import { editorStore } from '../editor-store.ts'
-import { projectWithGuides } from '../stored-guides.ts'
 import { actions, openTestComp, testLayer } from '../testing/test-store.ts'
 
 const state = () => editorStore.getState()
@@ -34,19 +33,11 @@ describe('opening a project', () => {
     expect(state().project).toBe(before)
   })
 
-  it('brings back the guides that it was saved with, and no others', () => {
+  it('is not changed by guides', () => {
     const { docVersion, project } = state()
-    actions.clearGuides('comp')
-    expect(state().docVersion).toBe(docVersion)
     actions.addGuide('comp', 'x', 120)
-    expect(state().docVersion).toBeGreaterThan(docVersion)
-    const saved = projectWithGuides(state().project)
-    actions.setProject(project)
-    expect(state().guides['comp']).toEqual([])
-    actions.setProject(saved)
-    expect(state().guides['comp']).toEqual([expect.objectContaining({ axis: 'x', pos: 120 })])
-    actions.clearGuides('comp')
-    expect(projectWithGuides(state().project).uiState).toEqual({})
+    expect(state().guides['comp']).toMatchObject([{ axis: 'x', pos: 120 }])
+    expect([state().docVersion, state().project]).toEqual([docVersion, project])
   })
 
   it('a new one can be undone', () => {

@@ -1,7 +1,7 @@
 import { memo, useRef, type KeyboardEvent, type PointerEvent, type RefObject } from 'react'
 import { useInteractionLocked } from '../../services/interaction-lock.ts'
 import { useEditor } from '../../kit/use-editor.ts'
-import type { Guide } from '../../../document/records/document-types.ts'
+import type { Guide } from '../../state/editor-store-types.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { readViewGeometry, type ViewGeometry } from './use-view-geometry.ts'
 import styles from './rulers.module.css'

@@ -1,5 +1,5 @@
 import { useLayoutEffect, useRef, type PointerEventHandler } from 'react'
-import type { Guide } from '../../../document/records/document-types.ts'
+import type { Guide } from '../../state/editor-store-types.ts'
 import { RULER_BAND } from '../view-scale.ts'
 import { rulerMarks, type RulerView } from './ruler-marks.ts'
 import styles from './rulers.module.css'

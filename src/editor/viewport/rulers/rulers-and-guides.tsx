@@ -1,7 +1,7 @@
 import { memo, useState, type PointerEvent } from 'react'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { useEditor } from '../../kit/use-editor.ts'
-import type { Guide } from '../../../document/records/document-types.ts'
+import type { Guide } from '../../state/editor-store-types.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import type { ViewOverlayProps } from '../overlay-types.ts'
 import { RULER_BAND } from '../view-scale.ts'

@@ -2,8 +2,7 @@ import type { Cubic } from '../../../document/paths/bezier.ts'
 import type { Composition, Project } from '../../../document/records/document-types.ts'
 import type { Region } from '../../../document/records/geometry-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
-import type { Guide } from '../../../document/records/document-types.ts'
-import type { SnapTargetSet } from '../../state/editor-store-types.ts'
+import type { Guide, SnapTargetSet } from '../../state/editor-store-types.ts'
 
 // All in composition pixels.
 

@@ -1,3 +1,4 @@
+import { arrivingHandle, leavingHandle } from '../evaluation/ease-curve.ts'
 import { interpolateSegment } from '../evaluation/keyframe-interpolation.ts'
 import { hasSpatialTangent } from '../evaluation/spatial-curve.ts'
 import type { ProjectedPoint } from '../geometry/camera-projection.ts'
@@ -37,6 +38,13 @@ interface MotionPathGeometry {
   keys: (MotionPathKey | null)[]
 }
 
+/** Whether their timing takes a layer off the plain way between two keys: by curves of single axes, or beyond an end. */
+export function isWayTimed(left: PositionKey, right: PositionKey): boolean {
+  if (left.easing === 'hold') return false
+  if (left.channelHandles || right.channelHandles) return true
+  return [leavingHandle(left), arrivingHandle(right)].some(({ y }) => y < 0 || y > 1)
+}
+
 /** The way that keyed positions take across the screen, within a window of time. */
 export function motionPathSegments3D(
   frame: ViewFrame,
@@ -53,9 +61,9 @@ export function motionPathSegments3D(
     const start = Math.max(left.time, winStart)
     const end = Math.min(right.time, winEnd)
     if (duration <= 0 || end <= start) continue
-    const isCut = start > left.time + 1e-9 || end < right.time - 1e-9
+    const isTimed = isWayTimed(left, right) || start > left.time + 1e-9 || end < right.time - 1e-9
     runs.push(
-      ...(isCut
+      ...(isTimed
         ? projectCurve(
             frame,
             (u) => interpolateSegment(left, right, u) as Vector,
@@ -114,7 +122,7 @@ function straightLine(from: Vector, to: Vector): Curve {
   return (u) => ({ x: from.x + (to.x - from.x) * u, y: from.y + (to.y - from.y) * u, z: z + depth * u })
 }
 
-/** The segment's curve by its own parameter: without timing, which doesn't change its shape. */
+/** The segment's curve by its own parameter: without timing, where that doesn't change its shape. */
 function wholeSegmentCurve(left: PositionKey, right: PositionKey): Curve {
   const { spatialOut } = left
   const { spatialIn } = right

@@ -123,6 +123,15 @@ describe('a motion path', () => {
     expect(shown[0]).toMatchObject({ in: null, out: { end: { x: 0, y: 60 } } })
   })
 
+  it('leads through its dots where an axis has a curve of its own', () => {
+    const y = { inHandle: { x: 0.1, y: 1 } }
+    const arc = keys([0, { x: 0, y: 0, z: 0 }], [1, { x: 90, y: 60, z: 0 }, { channelHandles: { y } }])
+    const { runs, dots } = motionPathSegments3D(frame, arc, { ...whole, tolerance: 0.001 })
+    for (const dot of dots) {
+      expect(Math.min(...runs[0]!.map((point) => Math.hypot(point.x - dot.x, point.y - dot.y)))).toBeLessThan(1)
+    }
+  })
+
   it('breaks off where it passes behind the camera', () => {
     const through = keys([0, { x: 0, y: 0, z: 0 }], [1, { x: 0, y: 0, z: -900 }], [2, { x: 90, y: 0, z: 0 }])
     const { runs } = motionPathSegments3D(frame, through, whole)

@@ -1,12 +1,11 @@
-import { easeSegment } from '../../document/evaluation/ease-curve.ts'
-import { interpolateKeyPair } from '../../document/evaluation/keyframe-interpolation.ts'
+import { interpolateSegment } from '../../document/evaluation/keyframe-interpolation.ts'
 import { hasSpatialTangent } from '../../document/evaluation/spatial-curve.ts'
 import { applyAffine2D } from '../../document/geometry/affine-2d.ts'
 import { isLayerActiveAt } from '../../document/geometry/draw-rules.ts'
 import { layerBox, type LayerBox } from '../../document/layers/layer-bounds.ts'
 import { parentLayerMatrix2D } from '../../document/layers/layer-placement.ts'
 import { isNonCameraLayer } from '../../document/layers/layers-in-parent.ts'
-import { motionPathSegments3D } from '../../document/layers/motion-paths.ts'
+import { isWayTimed, motionPathSegments3D } from '../../document/layers/motion-paths.ts'
 import { layerViewFrame } from '../../document/layers/view-frames.ts'
 import type { Composition, Project } from '../../document/records/document-types.ts'
 import type { Affine2D } from '../../document/records/geometry-types.ts'
@@ -142,11 +141,13 @@ function path2D(layer: Layer, keys: readonly Keyframe<Vector>[], { comp, time }:
     if (duration <= 0) continue
     if (!hasBegun) line.moveTo(...coordinates(place(a.value)))
     hasBegun = true
-    addSegment(line, a, b, matrix)
     const frames = Math.round(duration * comp.fps)
-    for (let frame = 1; frame < frames; frame++) {
-      dots.push(place(interpolateKeyPair(a, b, easeSegment(a, b, frame / frames)) as Vector))
-    }
+    const places = Array.from({ length: Math.max(0, frames - 1) }, (_, index) =>
+      place(interpolateSegment(a, b, (index + 1) / frames) as Vector),
+    )
+    dots.push(...places)
+    if (isWayTimed(a, b)) for (const each of [...places, place(b.value)]) line.lineTo(...coordinates(each))
+    else addSegment(line, a, b, matrix)
   }
   return { line, dots, keys: keys.map(({ value }) => place(value)) }
 }

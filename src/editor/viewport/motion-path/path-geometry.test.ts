@@ -26,6 +26,21 @@ it('shows every key of a long way once, on a line without gaps', () => {
   expect(steps).toEqual(Array.from({ length: 99 }, () => 1))
 })
 
+it.each<[string, Partial<PositionKey>, Partial<PositionKey>]>([
+  ['an axis has a curve of its own', {}, { channelHandles: { y: { inHandle: { x: 0.1, y: 1 } } } }],
+  ['an ease shoots beyond a keyframe', {}, { easing: 'bezier', inHandle: { x: 0.5, y: 1.8 } }],
+])('leads the line through the dots where %s', (_case, from, to) => {
+  const keys: PositionKey[] = [
+    { id: 'from', time: 0, value: { x: 0, y: 0 }, easing: 'linear', ...from },
+    { id: 'to', time: 2, value: { x: 400, y: 300 }, easing: 'linear', ...to },
+  ]
+  const [{ geometry }] = new PathGeometries().of([entryOf(keys)], 0, 25, 1) as [ShownPath]
+  const line = geometry.runs.flat()
+  for (const dot of geometry.dots) {
+    expect(Math.min(...line.map(({ x, y }) => Math.hypot(x - dot.x, y - dot.y)))).toBeLessThan(0.01)
+  }
+})
+
 it('makes anew only what an edit, the playhead or the parent has changed', () => {
   const geometries = new PathGeometries()
   let last = geometries.of([entryOf(baked)], 0, 25, 1)

@@ -3,7 +3,7 @@ import { interpolateSegment } from '../../../document/evaluation/keyframe-interp
 import { hasSpatialTangent, isSpatialSegment } from '../../../document/evaluation/spatial-curve.ts'
 import { applyAffine2D, IDENTITY_AFFINE } from '../../../document/geometry/affine-2d.ts'
 import { addVectors } from '../../../document/geometry/vectors.ts'
-import { motionPathSegments3D } from '../../../document/layers/motion-paths.ts'
+import { isWayTimed, motionPathSegments3D } from '../../../document/layers/motion-paths.ts'
 import type { Affine2D } from '../../../document/records/geometry-types.ts'
 import type { Vec2, Vector } from '../../../document/records/value-types.ts'
 import { isNearPlayhead, pathWindow, type PathEntry, type PositionKey } from './path-entries.ts'
@@ -159,7 +159,7 @@ function flatGeometry(
     const part = left && partInWindow(left, key, playhead)
     if (part) {
       if (!run) runs.push((run = [place(interpolateSegment(left, key, part.from) as Vector)]))
-      if (!part.isWhole) addCutSegment(run, left, key, part, fps, place)
+      if (!part.isWhole || isWayTimed(left, key)) addTimedSegment(run, left, key, part, fps, place)
       else if (isSpatialSegment(left, key)) addCurve(run, left, key, place, scale)
       else run.push(at)
       addFrameDots(dots, left, key, part, fps, place)
@@ -202,7 +202,8 @@ function addCurve(run: Vec2[], left: PositionKey, right: PositionKey, place: Pla
   run.push(d)
 }
 
-function addCutSegment(
+/** Through where the layer is from frame to frame. */
+function addTimedSegment(
   run: Vec2[],
   left: PositionKey,
   right: PositionKey,

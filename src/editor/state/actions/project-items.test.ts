@@ -3,6 +3,7 @@ import { generateId } from '../../../base/ids.ts'
 import { createComposition, staticProperty } from '../../../document/layers/layer-factory.ts'
 import { composeLayerMatrix2D } from '../../../document/layers/layer-matrices.ts'
 import type { Asset, Project } from '../../../document/records/document-types.ts'
+import type { CameraTrack } from '../../../document/records/tracking-types.ts'
 import { editorStore } from '../editor-store.ts'
 import { beginUndoBatch, endUndoBatch } from '../undo-history.ts'
 import { actions, activeComp, layerNamed, layerNames, openTestComp, testLayer } from '../testing/test-store.ts'
@@ -31,12 +32,15 @@ it('removes a medium with its layers, whose children stay in place', () => {
   expect(layerNames()).toHaveLength(3)
 })
 
-it('keeps tracked points on their pictures when a sequence runs at another rate', () => {
+it('keeps tracked points and a solved camera on their pictures when a sequence runs at another rate', () => {
   actions.addAsset({ ...clip, id: 'frames', sequence: { fps: 12, sizes: Array(48).fill(1), mime: 'image/png' } })
   const id = actions.addLayer('video', { assetId: 'frames', assetDuration: 4 })
   const tracker = actions.addTracker(id, { x: 1, y: 1 })
   actions.writeTrackerSamples(id, tracker, { 10: { x: 5, y: 5, ok: true } })
+  const solved = actions.addLayer('video', { assetId: 'frames', assetDuration: 4 })
+  actions.setCameraTrack(solved, { fps: 12, size: [1, 1] } as CameraTrack)
   actions.setSequenceFps('frames', 24)
+  expect(layerNamed(solved).props).toMatchObject({ video: { tracking: { camera: { fps: 24 } } } })
   expect(project().assets[1]).toMatchObject({ duration: 2, sequence: { fps: 24 } })
   expect(layerNamed(id)).toMatchObject({ outPoint: 2, props: { video: { tracking: { fps: 24 } } } })
   expect(layerNamed(id).props).toMatchObject({ video: { tracking: { trackers: [{ samples: { 10: { x: 5 } } }] } } })

@@ -180,6 +180,15 @@ describe('overlaps', () => {
     expect(largestOverlap(solved(scene(letters, {}, { fps }), 7 * fps), 7 * fps)).toBeLessThan(15)
   })
 
+  it('keeps light boxes on the floor under a pile of heavy letters', () => {
+    const boxes = [0, 1, 2].map((i) => body(`box ${i}`, [800 + 62 * i, 1050], { weight: 10 }, sized(50)))
+    const letters = [0, 1, 2, 3, 4, 5].map((i) =>
+      body(`${i}`, [800 + (i % 2) * 75, 850 - 110 * (i >> 1)], { weight: 80 }, LETTERS[i % 4]),
+    )
+    const shapes = solved(scene([...boxes, ...letters]), 90).displayShapesAt(90)
+    expect(Math.max(...shapes.map(({ region }) => regionBounds(region)!.max.y))).toBeLessThan(1085)
+  })
+
   it.each([0, 100, 200])(
     'parts bodies that start within each other, with an impulse of %i percent',
     (overlapImpulse) => {

@@ -84,7 +84,8 @@ function recoveryPass(bodies: readonly PhysicsBody[], movedBefore: ReadonlySet<P
 
 /**
  * Parts letters and other hollow shapes that have sunk into each other. Where several parts of a shape are touched, each
- * pushes another way: contacts alone would let its neighbour sink in further, and stay there.
+ * pushes another way: contacts alone would let its neighbour sink in further, and stay there. And whatever heavy bodies
+ * have pressed into a floor or another body that never gives way.
  */
 export function freeStuckBodies(bodies: readonly PhysicsBody[]) {
   forEachNearPair(bodies, (a, b) => {

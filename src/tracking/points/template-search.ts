@@ -83,6 +83,8 @@ export class TemplateSearch {
       const close = this.bestNear({ x, y }, CLOSE)
       if (close.score > onCourse.score) onCourse = close
     }
+    // The climb may have led far away.
+    if (!isOnCourse(onCourse.x, onCourse.y)) return best
     return this.#peakScore(onCourse) >= this.#peakScore(best) - SCORE_LEEWAY ? onCourse : best
   }
 

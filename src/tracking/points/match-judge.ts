@@ -38,7 +38,8 @@ export class MatchJudge {
   /** To be asked once for each frame, in order. */
   accepts(position: Vec2, score: number): boolean {
     const usual = this.#usualScore ?? score
-    const isStrong = score >= (usual + this.#confidence) / 2
+    // Whoever asks for no confidence wants every match.
+    const isStrong = this.#confidence === 0 || score >= (usual + this.#confidence) / 2
     if (score < this.#confidence || !(isStrong || this.#isOnCourse(position))) {
       this.#heading = null
       return false

@@ -185,6 +185,36 @@ it('stays on a small marker while the wall behind it moves', () => {
   expect(Math.max(...errors)).toBeLessThan(1)
 })
 
+it('keeps a target beside which a panel slides away', () => {
+  const random = seededRandom(1)
+  const scene = (frame: number): GrayPatch => {
+    const data = new Float64Array(120 * 120).map((_, at) => {
+      const [x, y] = [(at % 120) - 59.5, Math.floor(at / 120) - 59.5]
+      const wall = 110 + 45 * Math.sin(x / 4 + 15) * Math.cos(y / 5 + 12) + 20 * Math.sin(x / 9 + y / 6 + 16.7)
+      const panel = x > 9 + frame ? 200 + 20 * Math.sin(y / 3) : wall
+      return Math.round((Math.hypot(x, y) < 8 ? 60 + 175 * Number(x * y > 0) : panel) + 6 * (random() - 0.5))
+    })
+    return { x: 0, y: 0, width: 120, height: 120, data }
+  }
+  const place = { x: 60, y: 60 }
+  const follower = new PointFollower({ trackSize: 40, confidence: 0.55, quality: 'high' }, scene(0), place)
+  const errors = Array.from({ length: 40 }, (_, index) => vectorDistance(follower.follow(scene(index + 1)), place))
+  expect(Math.max(...errors)).toBeLessThan(1.5)
+})
+
+it.each([0, 0.55])('takes every match only at confidence %f, while a film fades to black', (confidence) => {
+  const random = seededRandom(1)
+  const faded = (frame: number) => {
+    const { patch, point } = turningShape(screenCorner, frame, random, 0)
+    const data = patch.data.map((value) => Math.round((value * (31 - frame)) / 31 + 8 * (random() - 0.5)))
+    return { patch: { ...patch, data }, point }
+  }
+  const first = faded(0)
+  const follower = new PointFollower({ trackSize: 40, confidence, quality: 'high' }, first.patch, first.point)
+  const lost = Array.from({ length: 30 }, (_, index) => follower.follow(faded(index + 1).patch)).filter(({ ok }) => !ok)
+  expect(lost.length > 0).toBe(confidence > 0)
+})
+
 it('waits for a small target behind a passing finger, instead of going on with a part of the wall', () => {
   const random = seededRandom(7)
   const target = (frame: number) => {

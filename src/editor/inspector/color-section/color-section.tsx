@@ -13,6 +13,7 @@ import {
 import type { Color } from '../../../document/records/value-types.ts'
 import { ICON_BUTTON_CLASS } from '../../kit/button-classes.ts'
 import { isComposingKey } from '../../kit/key-events.ts'
+import { leaveKeyToBrowser } from '../../kit/keys.ts'
 import { useEditor } from '../../kit/use-editor.ts'
 import { useTweenedValue } from '../../kit/use-tweened-value.ts'
 import { editorStore } from '../../state/editor-store.ts'
@@ -156,7 +157,7 @@ function HexInput({ color, onCommit }: { color: Color; onCommit: (color: Rgb) =>
         onChange={(event) => setTyped(event.target.value)}
         onBlur={leave}
         onKeyDown={(event) => {
-          event.stopPropagation()
+          leaveKeyToBrowser(event)
           if (isComposingKey(event.nativeEvent)) return
           // Leaving commits, and gives the keys back to the editor.
           if (event.key === 'Enter') event.currentTarget.blur()

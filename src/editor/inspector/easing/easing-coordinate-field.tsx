@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState, type InputEvent, type KeyboardEvent } from 'react'
 import { isComposingKey } from '../../kit/key-events.ts'
+import { leaveKeyToBrowser } from '../../kit/keys.ts'
 import { BEGIN_EDIT_EVENT, focusNextNumericField } from '../../kit/scrub-field/numeric-focus.ts'
 import { isOnlyAsked } from '../../kit/typed-values.ts'
 import { clampEaseCoordinate } from './cubic-ease.ts'
@@ -73,7 +74,7 @@ function CoordinateInput({ editValue, label, onCommit, onEnd }: EasingCoordinate
     onEnd()
   }
   function takeKey(event: KeyboardEvent<HTMLInputElement>) {
-    event.stopPropagation()
+    leaveKeyToBrowser(event)
     if (isComposingKey(event.nativeEvent)) return
     if (event.key === 'Enter' || event.key === 'Escape') {
       event.preventDefault()

@@ -82,7 +82,7 @@ export class SourceTextSession {
 
   readonly #pressKey = (event: KeyboardEvent) => {
     if (event.key !== 'Escape' || isComposingKey(event)) return
-    event.stopPropagation()
+    event.preventDefault()
     this.#box.blur()
     // With the type tool, too, or the next tool's key would be typed into the text.
     this.#endEditing()

@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { colorToHex, parseHexColor, type Rgb } from '../../../document/color/color-conversions.ts'
 import { isComposingKey } from '../../kit/key-events.ts'
+import { leaveKeyToBrowser } from '../../kit/keys.ts'
 import { isOnlyAsked } from '../../kit/typed-values.ts'
 import styles from './color-picker.module.css'
 
@@ -51,7 +52,7 @@ export function HexField({ value, onCommit }: { value: Rgb; onCommit: (color: Rg
         leave(event.currentTarget.value)
       }}
       onKeyDown={(event) => {
-        event.stopPropagation()
+        leaveKeyToBrowser(event)
         if (isComposingKey(event.nativeEvent)) return
         if (event.key !== 'Enter' && event.key !== 'Escape') return
         // The rest of the key would press the button that takes the focus.

@@ -2,6 +2,7 @@ import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react'
 import { clamp } from '../../../base/clamp.ts'
 import { handleMacTextFieldShortcut } from '../../kit/clipboard/text-field-keys.ts'
 import { openContextMenu } from '../../kit/context-menu/context-menu-store.ts'
+import { leaveKeyToBrowser } from '../../kit/keys.ts'
 import { useStoreWhenOnScreen } from '../../kit/on-screen.ts'
 import { ResizeSeparator } from '../../kit/panel/resize-separator.tsx'
 import { useStore } from '../../kit/use-store.ts'
@@ -18,7 +19,7 @@ const HEIGHTS = { least: 40, initial: 98, most: 640 }
 const EXPORT_MESSAGES = { idle: undefined, exporting: 'Exporting AI skill…', exported: 'AI skill exported' }
 
 function keepKey(event: KeyboardEvent) {
-  event.stopPropagation()
+  leaveKeyToBrowser(event)
   if (!event.defaultPrevented) handleMacTextFieldShortcut(event.nativeEvent)
 }
 

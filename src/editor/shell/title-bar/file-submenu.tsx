@@ -6,6 +6,7 @@ import { SUBMENU_CLOSE_DELAY_MS } from '../../kit/context-menu/context-menu-item
 import menuStyles from '../../kit/context-menu/context-menu.module.css'
 import { SubmenuHoverBridge, SubmenuPanel } from '../../kit/context-menu/submenu-panel.tsx'
 import { isComposingKey } from '../../kit/key-events.ts'
+import { isTextEntryElement } from '../../state/text-entry.ts'
 import styles from './title-bar.module.css'
 
 interface OpenSubmenu {
@@ -75,7 +76,7 @@ export function FileSubmenu({ label, icon, className, onClose, children }: FileS
     areaRef.current!.querySelector<HTMLElement>(':scope [role="menu"] button:not(:disabled)')?.focus()
   }
   function handleKey(event: KeyboardEvent) {
-    if (event.defaultPrevented || isComposingKey(event.nativeEvent)) return
+    if (event.defaultPrevented || isComposingKey(event.nativeEvent) || isTextEntryElement(event.target)) return
     const isOpening = event.key === 'ArrowRight' && event.target === trigger()
     const isClosing = isOpen && (event.key === 'Escape' || event.key === 'ArrowLeft')
     if (!isOpening && !isClosing) return

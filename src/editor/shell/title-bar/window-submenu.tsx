@@ -107,8 +107,6 @@ interface NewWorkspaceProps {
   onCancel: () => void
 }
 
-const CARET_KEYS = ['ArrowUp', 'ArrowDown', 'ArrowLeft', 'ArrowRight', 'Home', 'End']
-
 function NewWorkspace({ name, setName, onCancel }: NewWorkspaceProps) {
   const isEmpty = name.trim() === ''
   function save(event: FormEvent) {
@@ -117,12 +115,9 @@ function NewWorkspace({ name, setName, onCancel }: NewWorkspaceProps) {
     DockStore.saveWorkspace(name)
     closeTitleBarPopup()
   }
-  function keepFromMenu(event: KeyboardEvent) {
-    if (isComposingKey(event.nativeEvent)) return
-    if (CARET_KEYS.includes(event.key)) event.stopPropagation()
-    if (event.key !== 'Escape') return
+  function cancelByKey(event: KeyboardEvent) {
+    if (event.key !== 'Escape' || isComposingKey(event.nativeEvent)) return
     event.preventDefault()
-    event.stopPropagation()
     onCancel()
   }
   return (
@@ -135,7 +130,7 @@ function NewWorkspace({ name, setName, onCancel }: NewWorkspaceProps) {
           placeholder="Workspace name"
           aria-label="New workspace name"
           onChange={(event) => setName(event.target.value)}
-          onKeyDown={keepFromMenu}
+          onKeyDown={cancelByKey}
         />
         <button type="submit" className={BUTTON_CLASS} disabled={isEmpty}>
           Save

@@ -1,6 +1,7 @@
 import { useLayoutEffect, useRef, useState, type FocusEvent, type KeyboardEvent } from 'react'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { isComposingKey } from '../../kit/key-events.ts'
+import { leaveKeyToBrowser } from '../../kit/keys.ts'
 import { useStoreWhenOnScreen } from '../../kit/on-screen.ts'
 import { keepPointerEvents } from '../../kit/popup-owner.ts'
 import { isOnlyAsked } from '../../kit/typed-values.ts'
@@ -76,7 +77,7 @@ function NameInput(props: NameInputProps) {
   }
 
   function onKeyDown(event: KeyboardEvent) {
-    event.stopPropagation()
+    leaveKeyToBrowser(event)
     if (isComposingKey(event.nativeEvent)) return
     if (event.key === 'Enter') end(onCommit)
     if (event.key === 'Escape') end(onCancel)

@@ -53,6 +53,7 @@ function Panel() {
     <section className={styles.panel} aria-label="3D Viewport" data-select-scope="layers">
       <div
         className={styles.stage}
+        tabIndex={-1}
         data-hand={isPanMode || undefined}
         onContextMenu={(event) => input && showMenu(event, input)}
       >

@@ -2,6 +2,7 @@ import { MathUtils } from 'three'
 import { type Drag, DragRunner } from '../../../kit/drag-runner.ts'
 import { SpacePanState } from '../../../kit/space-pan-state.ts'
 import { hoveredLayerStore } from '../../../services/viewport-input-state.ts'
+import { editorStore } from '../../../state/editor-store.ts'
 import type { View3D } from '../view-3d.ts'
 import { panView, zoomView } from '../view-operations.ts'
 import { resizeCursor } from '../../transform-box/box-cursors.ts'
@@ -48,9 +49,13 @@ export class CanvasPointer {
     return isWalking || isDragging || transform !== null
   }
 
-  /** The view can be turned from anywhere, also with the pointer on the gizmo. */
+  /**
+   * Hears each press first. It ends typing elsewhere, which the browser doesn't do for presses that are used here. The
+   * view can be turned from anywhere, also with the pointer on the gizmo.
+   */
   readonly #pressOverOverlay = (event: PointerEvent) => {
     const { target, button, altKey } = event
+    if (button === 0 && editorStore.getState().textEditLayerId === null) this.#stage.focus({ preventScroll: true })
     const isOnGizmo = target instanceof Element && target.closest('[data-gizmo-part]') !== null
     const isNavigation = button === 1 || SpacePanState.held || (isOnGizmo && altKey)
     if (target === this.#view.canvas || !(isNavigation || this.#isMeant(event))) return

@@ -65,7 +65,7 @@ function orbited(pose: ViewPose, quaternion: Quaternion, pivot: Vector3 | null):
 }
 
 /** What fits a sphere into the narrower side of the view. */
-export function framingOf(center: Vector3, radius: number, aspect: number): Pick<ViewPose, 'target' | 'distance'> {
+function framingOf(center: Vector3, radius: number, aspect: number): Pick<ViewPose, 'target' | 'distance'> {
   const halfAngle = Math.atan(halfTanV(aspect) * Math.min(1, aspect))
   return { target: center, distance: limited((Math.max(radius, 0.05) / Math.sin(halfAngle)) * 1.08) }
 }

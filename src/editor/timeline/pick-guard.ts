@@ -23,12 +23,26 @@ function cancelPicks() {
 export function usePickGuard(): boolean {
   const isPicking = useEditor(isPickRunning)
   const isPropertyPick = useEditor((state) => state.propPickTarget !== null)
+  useEffect(dropDoubleClicks, [])
   useEffect(() => (isPicking ? guardPicks() : undefined), [isPicking])
   useEffect(() => {
     document.body.toggleAttribute('data-parent-property-picking', isPropertyPick)
     return () => document.body.removeAttribute('data-parent-property-picking')
   }, [isPropertyPick])
   return isPicking
+}
+
+/** Whoever picks with a double click, or beside what fits, means nothing else by it. */
+function dropDoubleClicks(): () => void {
+  let presses: readonly boolean[] = []
+  const watchers = new AbortController()
+  const options = { signal: watchers.signal, capture: true }
+  const notePress = () => {
+    presses = [...presses.slice(-1), isPickRunning(editorStore.getState())]
+  }
+  window.addEventListener('pointerdown', notePress, options)
+  window.addEventListener('dblclick', (event) => presses.includes(true) && event.stopPropagation(), options)
+  return () => watchers.abort()
 }
 
 function guardPicks(): () => void {

@@ -199,6 +199,18 @@ it('lets a pick go on after a click on a layer that does not fit, and links all 
   expect(activeComp().layers.map(({ parentId }) => parentId ?? null)).toEqual([null, null, 'b', 'b', 'c'])
 })
 
+it('takes a double click that picks for nothing else', async () => {
+  for (const layer of ['a', 'b']) {
+    actions.startParentPick('c')
+    await redrawn()
+    await userEvent.dblClick(nameOf(layer))
+    expect(document.querySelector('[data-layer-name] input')).toBeNull()
+  }
+  expect([store().parentPickLayerId, layerNamed('c').parentId]).toEqual([null, 'b'])
+  await userEvent.dblClick(nameOf('a'))
+  expect(document.querySelector('[data-layer-name] input')).not.toBeNull()
+})
+
 it('zooms about the playhead and is dragged with the middle button', async () => {
   actions.setTime(5)
   const before = at(5, 0).x

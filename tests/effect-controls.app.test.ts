@@ -108,7 +108,7 @@ const CONTROLS: readonly Control[] = [
     read: (plot) => plot.locator('polyline').getAttribute('points'),
   },
   { effect: 'Color Correction', label: 'Contrast:', work: [40, 0], read: text },
-  { effect: 'Color Correction', label: 'Exposure slider', work: [20, 0], read: valueNow },
+  { effect: 'Levels', label: 'Input Black slider', work: [20, 0], read: valueNow },
   {
     effect: 'Color Correction',
     reveal: () => open('Color Wheels'),

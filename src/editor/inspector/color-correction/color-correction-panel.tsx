@@ -60,7 +60,7 @@ function CorrectionSliders({ sliders, ...panel }: PanelProps & { sliders: readon
   return sliders.map(({ paramId, label, track }) => {
     const param = panel.definition.params.find(({ id }) => id === paramId)!
     const isFine = (param.step ?? 1) < 1
-    const more = { label, track, rotation: false, min: param.min, max: param.max, integer: !isFine }
+    const more = { label, track, isSlider: true, rotation: false, min: param.min, max: param.max, integer: !isFine }
     return (
       <ParameterRow
         key={paramId}

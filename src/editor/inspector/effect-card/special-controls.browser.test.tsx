@@ -97,11 +97,18 @@ it('gives the other keys of a curve the points that it gets or loses, so that it
 
 it('resets a slider at a double click, in one step from the old value', async () => {
   show('color-correction', { exposure: staticProperty(1) }, 'exposure')
-  const { right, top } = named('Exposure slider').getBoundingClientRect()
+  const { right, top } = named('Exposure').getBoundingClientRect()
   await doubleClick({ x: right - 3, y: top + 5 })
   expect(valueOf('exposure')).toBe(0)
   actions.undo()
   expect(valueOf('exposure')).toBe(1)
+})
+
+it('takes two quick clicks on the slider of another effect for what they are', async () => {
+  show('levels', {}, 'input black')
+  const { left, width, top } = named('Input Black slider').getBoundingClientRect()
+  await doubleClick({ x: left + width / 4, y: top + 5 })
+  expect(valueOf('inBlack')).toBeGreaterThan(0)
 })
 
 it('holds a wheel within its disc, and centres it at a double click', async () => {
@@ -116,8 +123,8 @@ it('holds a wheel within its disc, and centres it at a double click', async () =
 })
 
 it.each([
-  ['sat', ['Saturation slider']],
-  ['reds', ['Reds slider', 'Reds slider', 'Reds slider']],
+  ['sat', ['Saturation']],
+  ['reds', ['Reds', 'Reds', 'Reds']],
   ['midtones', ['Midtones luminance', 'Midtones color wheel']],
 ])('searches Color Correction for %s', (search, expected) => {
   show('color-correction', {}, search)

@@ -153,7 +153,7 @@ function RowLabel({ row, reading, pickRole, help }: RowPartProps & { pickRole: P
 }
 
 function RowTrack({ row, reading, commit }: RowPartProps & { commit: CommitValue }) {
-  const { track, options, checkbox, label, step, disabled } = row
+  const { track, options, checkbox, label, step, isSlider, disabled } = row
   const { displayedValue, range } = reading
   const [min, max] = [row.min ?? range.min, row.max ?? range.max]
   const isShown = track && min !== undefined && max !== undefined && !options && !checkbox
@@ -166,10 +166,10 @@ function RowTrack({ row, reading, commit }: RowPartProps & { commit: CommitValue
         min={min}
         max={max}
         step={step}
-        label={label}
+        label={isSlider ? label : `${label} slider`}
         disabled={disabled}
         onCommit={commit}
-        onReset={() => resetRow(row)}
+        onReset={isSlider ? () => resetRow(row) : undefined}
       />
     </div>
   )

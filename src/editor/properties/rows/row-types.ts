@@ -41,6 +41,8 @@ export interface PropertyRowProps {
   track?: string
   /** Of that slider. */
   step?: number
+  /** That slider has the row's own name, and a double click resets it. */
+  isSlider?: boolean
   /** How a menu looks: "text" is for the timeline's narrow rows. */
   menuAppearance?: 'field' | 'text'
   /** Of the property's curves in the graph editor, by axis; "v" for a number. */

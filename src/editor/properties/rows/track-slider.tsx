@@ -15,7 +15,7 @@ interface TrackSliderProps {
   label: string
   disabled?: boolean
   onCommit: (value: number, mode: 'drag' | 'typed') => void
-  /** A double click. */
+  /** What a double click does, instead of setting the value twice. */
   onReset?: () => void
 }
 
@@ -59,7 +59,7 @@ export function TrackSlider(props: TrackSliderProps) {
       role="slider"
       className={styles.slider}
       tabIndex={disabled ? -1 : 0}
-      aria-label={`${label} slider`}
+      aria-label={label}
       aria-valuemin={min}
       aria-valuemax={max}
       aria-valuenow={value}
@@ -67,8 +67,9 @@ export function TrackSlider(props: TrackSliderProps) {
       {...runner.handlers}
       onPointerDown={press}
       onDoubleClick={() => {
+        if (!onReset) return
         runner.takeBackClicks()
-        onReset?.()
+        onReset()
       }}
       onFocus={() => guard.markFocus(runner.isRunning)}
       onBlur={guard.markBlur}

@@ -40,6 +40,12 @@ it('takes a number with the unit that its field shows', () => {
   expect([typed('50%', 'px'), typed('50%'), typed('%', '%')]).toEqual([null, null, null])
 })
 
+it('takes seconds where it shows a timecode', () => {
+  const typed = (text: string, timecodeFps: number) => parseScrubInput(text, { timecodeFps })
+  expect([typed('20s', 25), typed(' 2.5 S', 24), typed('12', 24), typed('20m', 24)]).toEqual([20, 2.5, 0.5, null])
+  expect(typed('20s', 29.97)).toBe(typed('20:00', 29.97))
+})
+
 it('clamps, then rounds as the kind of field asks', () => {
   expect(normalizeScrubValue(-3, { integer: true, min: 0 })).toBe(0)
   expect(normalizeScrubValue(2.5, { integer: true })).toBe(3)

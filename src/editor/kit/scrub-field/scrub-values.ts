@@ -96,7 +96,10 @@ export function editText(value: number, rules: NumberRules): string {
 
 /** Null when the text is no number. */
 export function parseScrubInput(text: string, { timecodeFps, unit = '' }: NumberRules): number | null {
-  if (timecodeFps !== undefined) return parseTimecode(text, timecodeFps)
+  if (timecodeFps !== undefined) {
+    const seconds = /^(\d*\.?\d+) *s$/i.exec(text.trim())?.[1]
+    return parseTimecode(seconds ? `${Math.round(Number(seconds) * Math.round(timecodeFps))}` : text, timecodeFps)
+  }
   const [typed, own] = [text.trim(), unit.trim()]
   const hasUnit = own !== '' && typed.toLowerCase().endsWith(own.toLowerCase())
   return evaluateArithmetic(hasUnit ? typed.slice(0, -own.length) : text)

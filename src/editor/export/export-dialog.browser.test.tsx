@@ -6,6 +6,7 @@ import { mount, unmount } from '../kit/testing/browser-input.ts'
 import { findTooltipTarget, resolveTooltipText } from '../kit/tooltips/element-tooltip.ts'
 import { changeDocumentWithoutUndo } from '../state/document-commit.ts'
 import { openTestComp, testLayer } from '../state/testing/test-store.ts'
+import { lacksUsualCodec } from '../../preview/export/encoders.ts'
 import { RENDER_SETTINGS_KEY } from '../../preview/export/render-settings.ts'
 import { ExportDialog } from './export-dialog.tsx'
 import { elapsedText } from './export-status.tsx'
@@ -31,7 +32,7 @@ it('renders with what was chosen, and keeps that for the next time', async () =>
   const close = vi.fn<() => void>()
   mount(<ExportDialog onClose={close} />)
   await choose('Output format', 'WebM')
-  await userEvent.fill(page.getByLabelText('Output filename'), 'Take 2')
+  await userEvent.fill(page.getByLabelText('Output filename'), 'Take 2.webm')
   await expect.element(page.getByText('Take-2.webm')).toBeVisible()
   await userEvent.keyboard('{Enter}')
   await expect.element(page.getByText('Downloaded Take-2.webm')).toBeVisible()
@@ -101,6 +102,21 @@ it('keeps its buttons free below a tall picture', async () => {
   expect(close).toHaveBeenCalledOnce()
 })
 
+it('gives the question whether to cancel the keys, wherever it was asked from', async () => {
+  openTestComp([testLayer('solid', 'back')], { width: 64, height: 36, duration: 60, fps: 10 })
+  const close = vi.fn<() => void>()
+  mount(<ExportDialog onClose={close} />)
+  await page.getByRole('button', { name: 'Render', exact: true }).click()
+  const question = page.getByRole('alertdialog')
+  await page.getByRole('button', { name: 'Close render output' }).click()
+  await expect.element(question).toBeVisible()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(question).not.toBeInTheDocument()
+  await page.getByRole('button', { name: 'Close render output' }).click()
+  await userEvent.keyboard('{Enter}')
+  expect(close).toHaveBeenCalledOnce()
+})
+
 it('says why it can’t render', async () => {
   const { bridge } = createFakeDesktopBridge({ dirValid: async () => false, fileExists: async () => false })
   globalThis.quorvel = bridge
@@ -115,6 +131,7 @@ it('says before the start that very large films get a codec that few expect', as
   await expect.element(page.getByText('coded in VP9')).toBeVisible()
   await choose('Output resolution', 'Half')
   await expect.element(page.getByText('coded in VP9')).not.toBeInTheDocument()
+  expect(await lacksUsualCodec('mp4', { width: 1281, height: 721, fps: 30, bitrate: 1e6 })).toBe(false)
 })
 
 it('estimates the time left once there is something to go by', () => {

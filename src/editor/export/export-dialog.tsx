@@ -140,7 +140,7 @@ function useExportForm(subject: ExportSubject, run: ExportRun, clearPreview: () 
   function change(part: Partial<ExportForm>) {
     if (run.state === 'rendering') return
     if (run.state !== 'idle') run.reset()
-    if (run.state === 'done') clearPreview()
+    clearPreview()
     set(part)
   }
   useEffect(() => writeRenderSettings(storedSettings(form, { comp, workArea: null })), [form, comp])
@@ -238,8 +238,16 @@ function ExportFooter({ run, message, isSequence, isBlocked, onStart, onCancel }
 }
 
 function CancelQuestion({ onKeep, onCancel }: { onKeep: () => void; onCancel: () => void }) {
+  const questionRef = useRef<HTMLDivElement>(null)
+  useModalFocus(questionRef)
   return (
-    <div role="alertdialog" aria-label="Cancel this render?" className={styles.question}>
+    <div
+      ref={questionRef}
+      role="alertdialog"
+      aria-label="Cancel this render?"
+      tabIndex={-1}
+      className={styles.question}
+    >
       <h3>Cancel this render?</h3>
       <p>Closing Render Output will cancel the render in progress. The unfinished file will not be saved.</p>
       <div className={styles.questionButtons}>

@@ -164,7 +164,11 @@ export function settingsErrorOf(form: ExportForm, subject: ExportSubject): strin
   return renderSettingsError(checkedOutput(form, subject), subject.comp)
 }
 
-export const baseNameOf = (form: ExportForm): string => sanitizeOutputName(form.fileName)
+/** Without the ending, which some type and which comes by itself. */
+export function baseNameOf({ fileName, format }: ExportForm): string {
+  const name = fileName.trim()
+  return sanitizeOutputName(name.toLowerCase().endsWith(`.${format}`) ? name.slice(0, -format.length - 1) : name)
+}
 export const shownOutputName = (form: ExportForm): string => outputNameOf(baseNameOf(form), form.format)
 
 /** What the file is told of itself; empty fields are left out. */

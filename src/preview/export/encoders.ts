@@ -1,5 +1,6 @@
 import type { AudioCodec, MetadataTags, OutputFormat as Container, VideoCodec } from 'mediabunny'
 import { isVideoFormat, type OutputFormat } from './output-formats.ts'
+import { sizeError } from './render-settings.ts'
 
 export type Packages = typeof import('mediabunny')
 
@@ -53,9 +54,9 @@ export async function resolveVideoCodec(
   )
 }
 
-/** Whether films have to do without the codec that every player of their format knows. */
+/** Whether films of a size that can be rendered do without the codec that every player of their format knows. */
 export async function lacksUsualCodec(format: OutputFormat, encoding: VideoEncoding): Promise<boolean> {
-  if (!isVideoFormat(format) || format === 'webm') return false
+  if (!isVideoFormat(format) || format === 'webm' || sizeError({ ...encoding, format })) return false
   const codec = await resolveVideoCodec(await loadEncoders(), format, encoding).catch(() => null)
   return codec !== null && codec !== 'avc'
 }

@@ -259,6 +259,7 @@ function ResolutionRows({ form, subject: { comp }, change }: FormProps) {
             <button
               type="button"
               className={ICON_BUTTON_CLASS}
+              aria-pressed={form.aspectLocked}
               aria-label={form.aspectLocked ? 'Unlink dimensions' : 'Link dimensions'}
               title={form.aspectLocked ? 'Unlink dimensions' : 'Link to composition aspect ratio'}
               onClick={() => change(withAspectLock(form, comp))}

@@ -117,6 +117,7 @@ export function ProjectLine(props: ProjectLineProps) {
         <button
           type="button"
           className={styles.disclosure}
+          aria-pressed={isExpanded}
           aria-label={`${isExpanded ? 'Collapse' : 'Expand'} ${name}`}
           aria-expanded={isExpanded}
           onClick={(event) => {

@@ -5,8 +5,6 @@ interface ToggleIconButtonProps {
   on: boolean
   onClick: () => void
   label: string
-  /** Whether the label stays the same in both states, and doesn't name what a press does. */
-  hasFixedLabel?: boolean
   /** The tooltip; the label when unset. */
   title?: string
   /** The icon. */
@@ -27,7 +25,7 @@ export function ToggleIconButton(props: ToggleIconButtonProps) {
     <button
       type="button"
       className={styles.toggle}
-      aria-pressed={props.hasFixedLabel ? on : undefined}
+      aria-pressed={on}
       aria-label={label}
       title={title ?? label}
       disabled={disabled}

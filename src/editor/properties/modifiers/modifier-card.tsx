@@ -88,6 +88,7 @@ function EnableButton({ name, isOn, onToggle }: { name: string; isOn: boolean; o
     <button
       type="button"
       className={styles.eye}
+      aria-pressed={isOn}
       aria-label={`${isOn ? 'Disable' : 'Enable'} ${name} modifier`}
       title={isOn ? 'Disable modifier (keeps its settings)' : 'Enable modifier'}
       onClick={onToggle}

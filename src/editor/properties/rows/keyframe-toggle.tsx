@@ -20,6 +20,7 @@ export function Stopwatch({ isKeyed, hasModifiers = false, label, hint = '', ...
     <button
       type="button"
       className={classNames(styles.stopwatch, valueStateIconClass(isKeyed, hasModifiers))}
+      aria-pressed={isKeyed}
       aria-label={`${isKeyed ? 'Disable' : 'Enable'} animation for ${label}`}
       title={(isKeyed ? 'Animation on, click to remove all keyframes' : 'Enable keyframe animation') + hint}
       {...button}

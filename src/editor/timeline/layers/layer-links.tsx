@@ -117,7 +117,6 @@ function StencilLink({ layer }: { layer: Layer }) {
       </span>
       <ToggleIconButton
         on={layer.matteInverted ?? false}
-        hasFixedLabel
         label={`Invert stencil for ${name}`}
         title="Invert stencil"
         disabled={!matteLayerId}
@@ -127,7 +126,6 @@ function StencilLink({ layer }: { layer: Layer }) {
       </ToggleIconButton>
       <ToggleIconButton
         on={isLuma}
-        hasFixedLabel
         label={`Use luma stencil for ${name}`}
         title={`Stencil source: ${isLuma ? 'Luma, click to use Alpha' : 'Alpha, click to use Luma'}`}
         disabled={!matteLayerId}

@@ -17,7 +17,7 @@ import {
   Type,
   type LucideIcon,
 } from 'lucide-react'
-import { useState, type FocusEvent, type MouseEvent } from 'react'
+import { useState, type FocusEvent } from 'react'
 import type { LayerType } from '../../../document/records/layer-types.ts'
 import { addCamera } from '../../commands/add-camera.ts'
 import { classNames } from '../../kit/class-names.ts'
@@ -154,10 +154,6 @@ function HoldButton<Choice extends HoldChoice<string>>(props: HoldButtonProps<Ch
         onDoubleClick={onDoubleClick}
         onKeyDown={(event) => {
           if (event.key !== 'ArrowDown') return
-          event.preventDefault()
-          open()
-        }}
-        onContextMenu={(event: MouseEvent) => {
           event.preventDefault()
           open()
         }}

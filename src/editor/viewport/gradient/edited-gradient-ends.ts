@@ -19,6 +19,8 @@ interface GradientEnds {
 /** The gradient that the paint editor has, as it lies on its layer. */
 export interface EditedGradient {
   isRadial: boolean
+  /** Without handles while its effect is disabled. */
+  isDrawn: boolean
   /** As fractions of the box. */
   start: Vec2
   end: Vec2
@@ -55,7 +57,7 @@ function slotGradient(layer: Layer, slot: PaintSlot, box: PaintedBox): EditedGra
   if (paint?.type !== 'linear' && paint?.type !== 'radial') return null
   const { start = DEFAULT_START, end = DEFAULT_END } = paint
   return {
-    ...{ start, end, box },
+    ...{ start, end, box, isDrawn: true },
     isRadial: paint.type === 'radial',
     write(ends) {
       const fractions = fractionsOf(box, ends)
@@ -74,10 +76,11 @@ function effectGradient(layer: Layer, effect: EffectInstance, box: PaintedBox): 
   const time = editorStore.getState().currentTime
   const valueOf = (id: string) => effect.params[id] && interpolateKeyframes(effect.params[id], time)
   const kind = Math.round(Number(valueOf('fillType')))
-  if (effect.effectId !== 'fill' || !effect.enabled || (kind !== 1 && kind !== 2)) return null
+  if (effect.effectId !== 'fill' || (kind !== 1 && kind !== 2)) return null
   const [start, end] = [valueOf('start'), valueOf('end')]
   return {
     isRadial: kind === 2,
+    isDrawn: effect.enabled,
     start: isVector(start) ? start : DEFAULT_START,
     end: isVector(end) ? end : DEFAULT_END,
     box,

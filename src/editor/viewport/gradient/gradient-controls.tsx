@@ -56,7 +56,7 @@ function GradientLine({ scale, compWidth, compHeight }: OverlayProps) {
   useEditor(({ textEditSelection }) => textEditSelection)
   const { begin, move, end: finish } = useBoxDrags()
   const gradient = editedGradient()
-  if (!gradient) return null
+  if (!gradient?.isDrawn) return null
   const start = gradient.box.toComp(gradient.start)
   const end = gradient.box.toComp(gradient.end)
 

@@ -74,7 +74,7 @@ export function readEffectPaint(layer: Layer, colorPath: string, time: number): 
   return {
     isFill: !isPseudo,
     hasStops: hasGradient(stops),
-    kinds: isPseudo && offered ? all.filter((kind) => offered.includes(kind.index)) : all,
+    kinds: isPseudo && offered ? offered.flatMap((value) => all.filter((kind) => kind.index === value)) : all,
     kind: all.find((kind) => kind.index === index)?.kind ?? 'solid',
     kindPath: `effects.${effect.id}.${kindId}`,
     color: shown,

@@ -19,6 +19,16 @@ export interface CatalogCommand {
 }
 
 const CATEGORIES = ['File', 'Edit', 'Layer', 'View']
+/** These come first in their category. All others stand as on the page of keys. */
+const LEADING = [
+  ...['file.new', 'file.open', 'file.save', 'file.saveAs', 'file.saveIncrement'],
+  ...['edit.undo', 'edit.redo', 'edit.cut', 'layer.rename', 'layer.precompose'],
+]
+
+function placeInCategory({ id }: CatalogCommand): number {
+  const place = LEADING.indexOf(id)
+  return place === -1 ? LEADING.length : place
+}
 
 function catalogCommand(command: CommandRecord, entry: ConsoleEntry): CatalogCommand {
   const { id = command.id, name = command.name, category, icon } = entry
@@ -38,6 +48,7 @@ function catalogCommand(command: CommandRecord, entry: ConsoleEntry): CatalogCom
 /** The commands as they stand for the present document and selection. */
 export function buildCommandCatalog(): CatalogCommand[] {
   return COMMANDS.flatMap((command) => (command.console ? [catalogCommand(command, command.console)] : [])).sort(
-    (a, b) => CATEGORIES.indexOf(a.category) - CATEGORIES.indexOf(b.category),
+    (a, b) =>
+      CATEGORIES.indexOf(a.category) - CATEGORIES.indexOf(b.category) || placeInCategory(a) - placeInCategory(b),
   )
 }

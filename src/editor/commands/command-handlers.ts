@@ -9,6 +9,9 @@ export function registerCommandHandler(id: string, handler: () => void): () => v
   }
 }
 
+/** Whether a part of the page offers the command now. */
+export const isCommandAvailable = (id: string): boolean => handlers.has(id)
+
 /** Does nothing while no part of the page offers the command. */
 export function invokeCommand(id: string): void {
   handlers.get(id)?.()

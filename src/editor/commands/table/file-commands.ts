@@ -1,10 +1,11 @@
 import { Download, FilePlus2, Film, FolderOpen, type LucideIcon, Save, SaveAll, Settings2 } from 'lucide-react'
-import { invokeCommand } from '../command-handlers.ts'
+import { invokeCommand, isCommandAvailable } from '../command-handlers.ts'
 import type { CommandRecord, ConsoleEntry } from './command-record.ts'
 
 /** What they do belongs to the title bar, which also has them in its menu. */
 const inConsole = (id: string, name: string, icon: LucideIcon): ConsoleEntry => ({
   ...{ name, icon, category: 'File' },
+  isEnabled: () => isCommandAvailable(id),
   run: () => invokeCommand(id),
 })
 

@@ -209,9 +209,8 @@ function freezeFrame(layerIds: readonly string[]) {
     for (const layer of layers) {
       const plain = plainRecord(layer)
       const context = makeEvaluationContext(comp, plain, `props.${plain.type}.timeRemap`)
-      const shown = stutterTime(evaluateLayerEffects(plain, time, comp), time, {
-        state: { layer: plain, home: { comp } },
-      })
+      const effects = evaluateLayerEffects(plain, time, comp)
+      const shown = stutterTime(effects, time, { layer: plain, home: { comp } })
       const value = Math.max(0, layerSourceTime(plain, layerSourceOffset(plain), shown, context))
       timedProps(layer)!.timeRemap = { value, keyframes: [{ id: generateId('kf'), time, value, easing: 'hold' }] }
     }

@@ -10,7 +10,8 @@ export function rememberCompTime(draft: EditorStoreState): void {
   if (Number.isFinite(draft.currentTime)) draft.compTimes[draft.project.activeCompId] = draft.currentTime
 }
 
-function clampToFrames({ duration, fps }: Composition, time: number): number {
+/** Where a playhead that is sent to a time comes to stand. */
+export function clampToFrames({ duration, fps }: Composition, time: number): number {
   return Math.min(lastFrameTime(duration, fps), Math.max(0, time))
 }
 

@@ -2,6 +2,7 @@ import { makeEvaluationContext } from '../../document/evaluation/evaluation-cont
 import { precompSourceTime, remappedSourceTime, timeRemapPropertyOf } from '../../document/evaluation/time-remap.ts'
 import type { Composition } from '../../document/records/document-types.ts'
 import type { Layer } from '../../document/records/layer-types.ts'
+import { clampToFrames } from './comp-times.ts'
 import { clampToCompDuration, snapToCompFrame } from './time-functions.ts'
 
 function shows(outer: Composition, innerId: string) {
@@ -52,19 +53,16 @@ function linkAt(outer: Composition, innerId: string, time = NaN): Layer | undefi
   return outer.layers.findLast((layer) => isLink(layer) && plays(layer, time)) ?? outer.layers.findLast(isLink)
 }
 
+const isSameFrame = ({ fps }: Composition, a: number, b: number) => Math.abs(a - b) <= 0.5 / fps
+
 /**
  * Where a scene is used or repeated several times, the moment near the one at which it was left for the inner
  * composition. Null when the layer doesn't show the inner time there, at its usual pace.
  */
 function nearFormerTime(outer: Composition, layer: Layer, inner: Composition, time: number, former: number) {
   const context = makeEvaluationContext(outer)
-  const passed = time - precompSourceTime(layer, inner, former, context)
-  const frame = 1 / inner.fps
-  if (Math.abs(passed) <= frame / 2) return former
-  const near = former + passed
-  return plays(layer, near) && Math.abs(precompSourceTime(layer, inner, near, context) - time) <= frame / 2
-    ? near
-    : null
+  const near = former + time - precompSourceTime(layer, inner, former, context)
+  return plays(layer, near) && isSameFrame(inner, precompSourceTime(layer, inner, near, context), time) ? near : null
 }
 
 function mapOutwards(outer: Composition, innerComp: Composition, time: number, former?: number): number | null {
@@ -105,6 +103,13 @@ export function mapTimeBetweenComps(
   const outwards = nestingPath(compositions, fromId, toId)
   const path = outwards ?? nestingPath(compositions, toId, fromId)?.reverse()
   if (!path) return null
+  const former = formerTimes[toId]
+  if (outwards && former !== undefined) {
+    const [inner] = path as [Composition]
+    const seen = mapTimeBetweenComps(compositions, toId, fromId, former)
+    // Who only looked into a scene comes back to where they were, also when it isn't seen there.
+    if (seen !== null && isSameFrame(inner, clampToFrames(inner, snapToCompFrame(inner, seen)), time)) return former
+  }
   let mapped: number | null = time
   for (let step = 1; step < path.length && mapped !== null; step++) {
     const [previous, next] = [path[step - 1]!, path[step]!]

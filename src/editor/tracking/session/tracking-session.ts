@@ -115,7 +115,9 @@ export class TrackingSession {
   }
 
   #followDocument() {
-    const { project, closeTrackingWindow, prepareTracking } = editorStore.getState()
+    // An undo may bring back samples that are counted at another rate.
+    if (this.state.reader) editorStore.getState().prepareTracking(this.layerId, this.state.reader)
+    const { project, closeTrackingWindow } = editorStore.getState()
     const layer = findActiveLayer(project, this.layerId)
     if (layer?.props.type !== 'video') return closeTrackingWindow()
     const { tracking } = layer.props.video
@@ -129,8 +131,6 @@ export class TrackingSession {
       passError: null,
       ...(tracking?.camera?.points !== before?.camera?.points && NO_POINT_SELECTION),
     })
-    // An undo may bring back samples that are counted at another rate.
-    if (reader) prepareTracking(this.layerId, reader)
   }
 
   #followFrame(now: TrackingState, before: TrackingState) {

@@ -96,12 +96,8 @@ export const trackersOf = ({ tracking }: TrackingState): readonly Tracker[] => t
 export const rangeOf = ({ range }: TrackingState): TrackingRange => range ?? EMPTY_RANGE
 export const isBusy = ({ pointRun, cameraRun }: TrackingState): boolean => pointRun !== null || cameraRun !== null
 
-/** Whether frames can be read, and the stored samples count them at the same rate. */
-function isSourceReady({ reader, tracking }: TrackingState): boolean {
-  return reader !== null && tracking?.timebase === 'source' && isCountedAlike(tracking, reader)
-}
-
-export const isReady = (state: TrackingState): boolean => isSourceReady(state) && !isBusy(state)
+/** Whether frames can be read. The layer's samples are then counted as these. */
+export const isReady = (state: TrackingState): boolean => state.reader !== null && !isBusy(state)
 
 /** The kind of tracking that the layer has, which rules out the other. */
 export function lockedKindOf({ tracking }: TrackingState): TrackingKind | null {

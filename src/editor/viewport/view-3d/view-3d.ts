@@ -24,7 +24,7 @@ import { SceneRenderer3D } from './scene/scene-renderer-3d.ts'
 import { cameraPoseInScene, type Size } from './scene/scene-space.ts'
 import { readSceneTheme } from './scene/scene-theme.ts'
 import { transformableLayers3D, type View3DDisplay } from './shown-layers.ts'
-import { halfTanV, VIEW_LABEL_NAMES, ViewNavigator } from './view-navigator.ts'
+import { fittingDistance, VIEW_LABEL_NAMES, ViewNavigator } from './view-navigator.ts'
 
 /** What the last frame was drawn with. */
 interface View3DHud {
@@ -216,16 +216,17 @@ export class View3D {
     this.canvas.remove()
   }
 
-  /** The first view, at once: so near that the frame of the composition fills it, whatever the form of the panel. */
+  /** The first view, at once: as near as shows the frame of the composition as a whole, or more where layers leave it. */
   #showAll() {
     this.#hasStarted = true
     const bounds = this.scene.bounds()
     const comp = getActiveComp(editorStore.getState().project)
     if (!bounds || !comp) return
-    const aspect = this.size.width / this.size.height
-    const longerSide = Math.max(comp.width / aspect, comp.height) / Math.hypot(comp.width, comp.height)
-    const distance = bounds.radius * Math.max(2.6, (1.05 * longerSide) / halfTanV(aspect))
-    this.navigator.restore({ ...this.navigator.pose, target: bounds.center, distance: Math.max(distance, 1) })
+    const { pose } = this.navigator
+    const scale = bounds.radius / Math.hypot(comp.width, comp.height)
+    const corner = { x: scale * comp.width, y: scale * comp.height }
+    const distance = fittingDistance(pose.quaternion, corner, this.size.width / this.size.height)
+    this.navigator.restore({ ...pose, target: bounds.center, distance: Math.max(distance, 1) })
   }
 
   readonly #requestSync = () => {

@@ -346,12 +346,6 @@ export interface StashedProperty {
   keys: StashedKey[]
 }
 
-/** In seconds. */
-export interface SourcePart {
-  offset: number
-  length: number
-}
-
 export interface Layer {
   id: string
   name: string
@@ -387,8 +381,6 @@ export interface Layer {
   cutGroup?: string
   /** The id of the layer that it was cut from: where formulas shake its values, both shake alike. */
   shakesAs?: string
-  /** What it showed of other sources, by their ids, and what it shows since the last of them was exchanged. */
-  earlierSources?: { parts: Record<string, SourcePart>; since: SourcePart }
   /** False mutes the layer's sound. */
   audio?: boolean
   preSolo?: { visible?: boolean; audio?: boolean }

@@ -14,8 +14,6 @@ const MOST = { width: 30_000, height: 30_000, fps: 240, duration: 86_400 }
 
 const isPositive: Check = (value) => isNumber(value) && (value as number) > 0
 const isReference: Check = (value) => value === null || isText(value)
-const isSourcePart = having({ offset: isNumber, length: isNumber })
-const isSourceParts: Check = (parts) => isRecord(parts) && Object.values(parts).every(isSourcePart)
 const isFile = having({ path: isText, data: isText })
 const isColorConfig: Check = (config) =>
   having({ kind: (kind) => kind === 'builtin', name: isText })(config) ||
@@ -147,7 +145,6 @@ function completeLayer(layer: Fields, comp: Composition) {
     labelColor: isText,
     cutGroup: isText,
     shakesAs: isText,
-    earlierSources: having({ parts: isSourceParts, since: isSourcePart }),
     matteLayerId: isReference,
     rigidBody: isRecord,
   })

@@ -192,35 +192,6 @@ it.each([
   expect(pieces[2]!.outPoint).toBe(end)
 })
 
-it.each([
-  { type: 'video', short: [5, 8, 0] },
-  { type: 'audio', short: [5, 5.04, 5] },
-] as const)('shows the same part of a $type again that comes back after others', ({ type, short }) => {
-  openTestComp([testLayer(type, 'clip', {}, { assetId: 'first' })])
-  for (const [id, duration] of Object.entries({ first: 10, second: 8, third: 3 })) {
-    actions.addAsset({ id, name: id, type, duration })
-  }
-  const show = (id: string) => {
-    actions.replaceLayerSource('clip', { kind: 'asset', id })
-    const layer = layerNamed('clip')
-    return [layer.inPoint, layer.outPoint, layerSourceOffset(layer)].map((time) => Math.round(time * 1000) / 1000)
-  }
-  actions.trimLayersToTime(['clip'], 'in', 5)
-  actions.trimLayersToTime(['clip'], 'out', 9)
-  const parts = ['first', 'second', 'third', 'second', 'first'].map(show)
-  expect([parts[0], parts[2]]).toEqual([[5, 9, 5], short])
-  expect(parts).toEqual(parts.toReversed())
-  // Whoever has cut it anew meanwhile wants it so, and time remapping was keyed for the length that it has.
-  const third = show('third')
-  actions.toggleTimeRemap(['clip'])
-  expect(show('first')).toEqual(third)
-  actions.undo()
-  actions.undo()
-  show('second')
-  actions.trimLayersToTime(['clip'], 'out', 5.5)
-  expect(show('first')[1]).toBe(5.5)
-})
-
 it('starts time remapping as the medium plays, and freezes it at the playhead', () => {
   actions.toggleTimeRemap(['video', 'early'])
   expect(remapOf('video')).toMatchObject({

@@ -81,6 +81,8 @@ function Ticks({ view, ...scale }: TicksProps) {
   const span = useTrackSpan()
   const visibleWidth = useStore(view.store, () => view.trackWidth)
   const end = timelineContentWidth(scale.duration, scale.pxPerSec, scale.trackPad)
+  // Until the panel is measured all of it counts as visible, and a day has a hundred thousand ticks.
+  if (visibleWidth === 0) return null
   return rulerTicks({ ...scale, visibleWidth }, span).map(({ time, x, label }) => {
     const half = `${label.length / 2}ch`
     return (

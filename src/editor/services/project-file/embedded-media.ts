@@ -24,7 +24,7 @@ export async function embedAssetMedia(media: Blob, assetName: string, budget: nu
   const limit = bytesWithin(budget)
   const tooLarge = () =>
     new Error(
-      `“${assetName}” is too large to embed in this project. The project was not saved. Use File → Pack Project, link the media from disk in the desktop app, or use a smaller file.`,
+      `“${assetName}” is too large to embed in this project. The project was not saved. Link the media from disk in the desktop app or use a smaller file.`,
     )
   const isCompressible = media.size >= COMPRESSED_FROM_BYTES && typeof CompressionStream === 'function'
   const compressed = isCompressible

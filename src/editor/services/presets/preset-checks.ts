@@ -2,16 +2,8 @@ import { isRecord } from '../../../base/is-record.ts'
 import { getEffectDefinition } from '../../../document/effects/effect-definitions.ts'
 import type { EffectInstance } from '../../../document/records/layer-types.ts'
 import { valueTypeOf } from '../../../document/records/value-kinds.ts'
-import {
-  animated,
-  having,
-  isModifier,
-  isPseudoControl,
-  isText,
-  listOf,
-  optional,
-  VALUE_CHECKS,
-} from '../record-checks.ts'
+import { completeProperties } from '../project-file/complete-records.ts'
+import { animated, having, isPseudoControl, isText, listOf, optional, VALUE_CHECKS } from '../record-checks.ts'
 
 // Preset files come from anywhere. What passes these checks can be evaluated and shown.
 
@@ -23,14 +15,20 @@ const isEffect = having({
   params: isRecord,
 })
 
-const hasSoundModifiers = having({ modifiers: optional(listOf(isModifier)) })
-
-/** Effects that this version doesn't know pass: applying leaves them out. */
-export function isSoundPresetEffect(value: unknown): value is EffectInstance {
+/**
+ * Gives an effect what presets of other versions lack, as in projects, and answers whether the rest is sound. Effects that
+ * this version doesn't know pass: applying leaves them out.
+ */
+export function completePresetEffect(value: unknown): value is EffectInstance {
   if (!isEffect(value)) return false
   const effect = value as EffectInstance
+  try {
+    completeProperties(effect.params)
+  } catch {
+    return false
+  }
   const kinds = new Map(getEffectDefinition(effect)?.params.map((param) => [param.id, valueTypeOf(param.default)]))
-  return Object.entries(effect.params).every(
-    ([id, property]) => animated(VALUE_CHECKS[kinds.get(id) ?? 'unsupported'])(property) && hasSoundModifiers(property),
+  return Object.entries(effect.params).every(([id, property]) =>
+    animated(VALUE_CHECKS[kinds.get(id) ?? 'unsupported'])(property),
   )
 }

@@ -13,7 +13,7 @@ import { migratePseudoControls } from '../../../document/effects/pseudo-effects.
 import { isAnimatedProperty } from '../../../document/records/discrete-properties.ts'
 import type { EffectInstance } from '../../../document/records/layer-types.ts'
 import type { AnimatedProperty, Modifier } from '../../../document/records/property-types.ts'
-import { isSoundPresetEffect } from './preset-checks.ts'
+import { completePresetEffect } from './preset-checks.ts'
 
 const FORMAT = 'quorvel-preset'
 const UNNAMED = 'Preset'
@@ -144,22 +144,17 @@ function readEffect({ id, effectId, enabled, name, pseudoParams, params }: Effec
   }
 }
 
-/** A file that the user renamed or copied goes by its new name. */
-function shownName(name: string, fileName: string): string {
-  return presetPlace(name).stem.normalize() === fileName.normalize() ? name : fileName
-}
-
 /** Null for what is no preset or is damaged. */
 export function parsePresetEntry({ relPath, contents }: PresetFileEntry): EffectPresetEntry | null {
   const file = parsedJson(contents)
   if (!isRecord(file) || file['format'] !== FORMAT) return null
   const { effects, name, layerStart } = file
-  if (!Array.isArray(effects) || !effects.every(isSoundPresetEffect)) return null
+  if (!Array.isArray(effects) || !effects.every(completePresetEffect)) return null
   const folder = relPath.split('/')
   const fileName = folder.pop()!.replace(new RegExp(`\\.${PRESET_EXTENSION}$`, 'i'), '')
   return {
     relPath,
-    name: typeof name === 'string' ? shownName(name, fileName) : UNNAMED,
+    name: typeof name === 'string' ? name || fileName : UNNAMED,
     folder,
     effects: effects.map(readEffect),
     includesKeyframes: file['includesKeyframes'] !== false,

@@ -158,9 +158,8 @@ it('lists the sound files of the folder and leaves out the damaged ones', async 
     fileOf([null]),
     fileOf([{ id: 'a', effectId: 'curves' }]),
     fileOf([{ ...effect('pseudo-effect'), pseudoParams: [{ id: 'p1', type: 'number' }] }]),
-    withParam('blend', { value: 0 }),
     withParam('blend', { value: 0, keyframes: [{ id: 'k', time: 'soon', value: 1, easing: 'hold' }] }),
-    withParam('blend', { value: 0, keyframes: [], modifiers: [{ id: 'm', type: 'wiggle' }] }),
+    withParam('blend', { value: 0, keyframes: [], modifiers: [{ id: 'm', type: 'wiggle', phase: 'x' }] }),
     withParam('rgbCurve', staticProperty(5)),
   ]
   const files = damaged.map((contents, index) => ({ relPath: `${index}.qvelfx`, contents }))
@@ -176,11 +175,26 @@ it('lists the sound files of the folder and leaves out the damaged ones', async 
 })
 
 it.each([
-  ['Fast / slow?', 'Looks/slow', 'slow?'],
-  ['Swim', 'Looks/Swim 2', 'Swim 2'],
-])('lists the preset %s in the file %s as %s', (typed, stem, shown) => {
-  const contents = presetFileText(presetPlace(typed).name, [], ALL)
-  expect(parsePresetEntry({ relPath: `${stem}.qvelfx`, contents })!.name).toBe(shown)
+  ['Neon Sign', 'Neon Sign'],
+  ['', 'neon-sign'],
+])('lists a preset by its name, “%s”, or by that of its file', (name, shown) => {
+  const contents = presetFileText(name, [], ALL)
+  expect(parsePresetEntry({ relPath: 'Looks/neon-sign.qvelfx', contents })!.name).toBe(shown)
+})
+
+it('reads modifiers of earlier versions, which have fewer settings, and leaves those of newer ones as they are', () => {
+  const number = staticProperty(3)
+  const modifiers = [
+    { id: 'w', type: 'wiggle', frequency: number, amplitude: number },
+    { id: 'd', type: 'time', multiplier: number },
+    { id: 'n', type: 'newer' },
+  ]
+  const contents = fileOf([{ ...effect('curves'), params: { blend: { ...number, modifiers } } }])
+  expect(parsePresetEntry({ relPath: 'a.qvelfx', contents })?.effects[0]!.params['blend']!.modifiers).toEqual([
+    { ...modifiers[0], phase: staticProperty(0) },
+    { ...modifiers[1], multiplierY: number },
+    modifiers[2],
+  ])
 })
 
 it('numbers a name that is taken, and tells a failure from a cancelled choice', async () => {

@@ -89,7 +89,7 @@ function completeProperty(property: Fields, name: string, usualValue?: unknown):
 
 const isLinkSource = having({ layerId: isText, path: isText })
 
-export function completeModifier(modifier: Fields): void {
+function completeModifier(modifier: Fields) {
   // Kinds of a newer version do nothing here.
   if (!MODIFIER_CHECKS.has(modifier['type'])) return
   // One multiplier once counted for every direction.

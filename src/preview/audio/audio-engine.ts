@@ -1,11 +1,12 @@
-import type { Composition, Project, WorkArea } from '../../document/records/document-types.ts'
+import type { Asset, Composition, Project, WorkArea } from '../../document/records/document-types.ts'
 import { ensureAudioProcessors } from './audio-processors.ts'
 import { collectAudioVoices, collectComingVoices, MIN_AUDIBLE_RATE, type PlacedSound } from './audio-voices.ts'
-import { BufferVoices } from './buffer-voices.ts'
+import { BufferVoices, type DecodedSound } from './buffer-voices.ts'
 import { DecodedMedia } from './decoded-media.ts'
 import { ElementVoices } from './element-voices.ts'
 import { LagMute } from './lag-mute.ts'
 import { createLimiter } from './limiter.ts'
+import { ReversedSound } from './reversed-sound.ts'
 import { SOUND_RATE } from './sound-tracks.ts'
 import type { VoiceGraph } from './voice-strip.ts'
 
@@ -37,6 +38,7 @@ export const readMasterPeaks = (): { left: number; right: number } | null => rea
 /** Plays a composition's sound in step with the preview, which calls `sync` for every frame of the display. */
 export class PreviewAudioEngine {
   readonly #media = new DecodedMedia()
+  readonly #reversed = new ReversedSound()
   readonly #elements = new ElementVoices()
   readonly #lag = new LagMute()
   #graph: EngineGraph | null = null
@@ -85,6 +87,7 @@ export class PreviewAudioEngine {
     this.pauseAll()
     this.#elements.release()
     this.#media.clear()
+    this.#reversed.clear()
     this.#pausedTime = null
   }
 
@@ -99,32 +102,25 @@ export class PreviewAudioEngine {
     const graph = this.#ensureGraph()
     if (graph?.graph.state === 'suspended') graph.graph.resume().catch(() => {})
     const tolerance = Math.max(0.1, 2.5 / Math.max(1, comp.fps))
-    const [forward, backward, elements] = [new Set<string>(), new Set<string>(), new Set<string>()]
+    const heard = { forward: new Set<string>(), backward: new Set<string>(), elements: new Set<string>() }
     const voices = collectAudioVoices(project, comp, time)
     this.#elements.followCuts(voices)
     for (const voice of voices) {
       const speed = rate * voice.speed
       if (Math.abs(speed) < MIN_AUDIBLE_RATE) continue
-      if (speed < 0) {
-        const reversed = this.#media.getReversed(voice.url, project.assets)
-        if (graph && reversed) {
-          graph.backward.sync(voice, reversed, { speed: -speed, tolerance, secondsLeft })
-          backward.add(voice.key)
-        }
-        continue
-      }
-      const buffer = this.#media.get(voice.url, project.assets)
-      if (graph && buffer) {
-        graph.forward.sync(voice, buffer, { speed, tolerance, secondsLeft })
-        forward.add(voice.key)
-      } else {
+      const direction = speed < 0 ? 'backward' : 'forward'
+      const sound = this.#soundOf(voice, project.assets)
+      if (graph && sound) {
+        graph[direction].sync(voice, sound, { speed: Math.abs(speed), tolerance, secondsLeft })
+        heard[direction].add(voice.key)
+      } else if (speed > 0) {
         this.#elements.sync(voice, speed, secondsLeft, graph)
-        elements.add(voice.key)
+        heard.elements.add(voice.key)
       }
     }
-    graph?.forward.endExcept(forward)
-    graph?.backward.endExcept(backward)
-    this.#elements.pauseExcept(elements)
+    graph?.forward.endExcept(heard.forward)
+    graph?.backward.endExcept(heard.backward)
+    this.#elements.pauseExcept(heard.elements)
     this.#prepareComing(project, comp, time)
   }
 
@@ -135,10 +131,9 @@ export class PreviewAudioEngine {
     for (const voice of collectAudioVoices(project, comp, start)) {
       const speed = Math.abs(voice.speed)
       if (speed < MIN_AUDIBLE_RATE) continue
-      const isForwards = voice.speed > 0
-      const buffer = this.#media[isForwards ? 'get' : 'getReversed'](voice.url, project.assets)
-      if (buffer)
-        this.#graph[isForwards ? 'forward' : 'backward'].startAhead(voice, buffer, { speed, secondsLeft, length })
+      const sound = this.#soundOf(voice, project.assets)
+      const direction = voice.speed < 0 ? 'backward' : 'forward'
+      if (sound) this.#graph[direction].startAhead(voice, sound, { speed, secondsLeft, length })
     }
   }
 
@@ -148,13 +143,10 @@ export class PreviewAudioEngine {
     if (now < this.#nextLook) return
     this.#nextLook = now + LOOK_MS
     for (const voice of collectComingVoices(project, comp, time, COMING_SECONDS)) {
-      const { url, speed } = voice
-      if (speed < 0) this.#media.getReversed(url, project.assets)
-      if (!isForward(voice)) continue
-      const isSlowToDecode = this.#media.isWaiting(url)
-      if (this.#media.get(url, project.assets)) continue
+      const isSlowToDecode = this.#media.isWaiting(voice.url)
+      if (this.#soundOf(voice, project.assets) || !isForward(voice)) continue
       // Most sound is decoded by the next look, and then needs no player.
-      if (isSlowToDecode || !this.#media.isWaiting(url)) this.#elements.prepare(voice)
+      if (isSlowToDecode || !this.#media.isWaiting(voice.url)) this.#elements.prepare(voice)
     }
   }
 
@@ -168,12 +160,19 @@ export class PreviewAudioEngine {
     } else if (this.#pausedSince === 0) return
     const hasRested = now - this.#pausedSince >= REST_MS
     const voices = collectAudioVoices(project, comp, time)
-    const undecoded = voices.filter(({ url }) => !this.#media.get(url, project.assets))
+    const undecoded = voices.filter((voice) => !this.#soundOf(voice, project.assets))
     const waiting = undecoded.filter(({ url }) => this.#media.isWaiting(url))
     // Once everything is in its place, a resting playhead costs nothing.
     if (!hasRested || waiting.length > 0) return
     const unprepared = undecoded.filter(isForward).filter((voice) => !this.#elements.prepare(voice))
     if (unprepared.length === 0) this.#pausedSince = 0
+  }
+
+  /** Null while it is decoded, and when it is too long to be kept. */
+  #soundOf({ url, mediaTime, speed }: PlacedSound, assets: readonly Asset[]): DecodedSound | null {
+    if (speed < 0) return this.#reversed.get(url, mediaTime)
+    const buffer = this.#media.get(url, assets)
+    return buffer && { buffer, from: 0 }
   }
 
   #setVolume(previewVolume: number) {

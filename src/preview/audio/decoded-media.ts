@@ -1,6 +1,6 @@
 import { IdleKeys } from '../../base/idle-keys.ts'
 import type { Asset } from '../../document/records/document-types.ts'
-import { audioBufferBytes, decodeAudioUrl, estimateDecodedBytes, reverseAudioBuffer } from './audio-buffers.ts'
+import { audioBufferBytes, decodeAudioUrl, estimateDecodedBytes } from './audio-buffers.ts'
 
 const BUDGET_BYTES = 384 * 1024 * 1024
 
@@ -11,7 +11,6 @@ type Entry = AudioBuffer | 'loading' | 'crowded out' | 'skipped'
 export class DecodedMedia {
   readonly #budget: number
   readonly #forward = new Map<string, Entry>()
-  readonly #reversed = new Map<string, Entry>()
   readonly #idle = new IdleKeys()
   #bytes = 0
 
@@ -40,24 +39,8 @@ export class DecodedMedia {
     return this.#forward.get(url) === 'loading'
   }
 
-  /** The sound from its end to its start. */
-  getReversed(url: string, assets: readonly Asset[]): AudioBuffer | null {
-    this.#idle.noteUse(url)
-    const known = this.#reversed.get(url)
-    if (known) return typeof known === 'string' ? null : known
-    const forward = this.get(url, assets)
-    if (forward) {
-      const reversed = reverseAudioBuffer(forward)
-      this.#reversed.set(url, reversed)
-      return reversed
-    }
-    if (!this.isWaiting(url)) void this.#decodeReversed(url)
-    return null
-  }
-
   clear(): void {
     this.#forward.clear()
-    this.#reversed.clear()
     this.#bytes = 0
   }
 
@@ -83,7 +66,6 @@ export class DecodedMedia {
     const entry = this.#forward.get(url)
     if (entry && typeof entry !== 'string') this.#bytes -= audioBufferBytes(entry)
     this.#forward.delete(url)
-    this.#reversed.delete(url)
   }
 
   async #decode(url: string) {
@@ -94,11 +76,5 @@ export class DecodedMedia {
     const fits = this.#hasRoomFor(bytes)
     if (fits) this.#bytes += bytes
     this.#forward.set(url, !buffer ? 'skipped' : fits ? buffer : 'crowded out')
-  }
-
-  async #decodeReversed(url: string) {
-    this.#reversed.set(url, 'loading')
-    const buffer = await decodeAudioUrl(url)
-    if (this.#reversed.get(url) === 'loading') this.#reversed.set(url, buffer ? reverseAudioBuffer(buffer) : 'skipped')
   }
 }

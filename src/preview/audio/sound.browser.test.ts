@@ -17,6 +17,7 @@ import { DecodedMedia } from './decoded-media.ts'
 import { ElementVoices } from './element-voices.ts'
 import { mixdownCompositionAudio } from './mixdown.ts'
 import { EDGE_SECONDS } from './param-writers.ts'
+import { ReversedSound } from './reversed-sound.ts'
 import { VoiceStrip } from './voice-strip.ts'
 
 installEffectCatalogue()
@@ -503,11 +504,11 @@ describe('rendered samples', () => {
     const voices = new BufferVoices({ graph, limiter: graph.destination }, 1)
     const voiceAt = (time: number) => collectAudioVoices(project, comp, time)[0]!
     const playAt = (time: number) =>
-      voices.sync(voiceAt(time), buffer, { speed: 1, tolerance: 0.1, secondsLeft: Math.ceil(time) - time })
+      voices.sync(voiceAt(time), { buffer, from: 0 }, { speed: 1, tolerance: 0.1, secondsLeft: Math.ceil(time) - time })
     playAt(0.5)
     void graph.suspend(0.44).then(() => {
       playAt(0.94)
-      voices.startAhead(voiceAt(0.5), buffer, { speed: 1, secondsLeft: 0.06, length: 0.5 })
+      voices.startAhead(voiceAt(0.5), { buffer, from: 0 }, { speed: 1, secondsLeft: 0.06, length: 0.5 })
       return graph.resume()
     })
     void graph.suspend(0.54).then(() => {
@@ -521,13 +522,42 @@ describe('rendered samples', () => {
     expect(largestGap(heard(samples), heard(expected))).toBeLessThan(0.002)
   })
 
+  it('of a recording that plays backwards in the preview go on from part to part', async () => {
+    const { project, comp } = createFilm('blob:x', (film) => [audioLayer(film)])
+    const graph = new OfflineAudioContext(1, RATE, RATE)
+    const reversed = (from: number) => {
+      const buffer = new AudioBuffer({ length: RATE, sampleRate: RATE })
+      buffer.getChannelData(0).forEach((_level, index, samples) => (samples[index] = (from - index / RATE) / 10))
+      return { buffer, from }
+    }
+    const parts = [reversed(5), reversed(4.6)]
+    const voices = new BufferVoices({ graph, limiter: graph.destination }, -1)
+    // The playhead's clock isn't quite that of the sound.
+    const playAt = (mediaTime: number, part: number) =>
+      voices.sync({ ...collectAudioVoices(project, comp, 0)[0]!, mediaTime }, parts[part]!, {
+        ...{ speed: 1, tolerance: 0.1, secondsLeft: 9 },
+      })
+    playAt(4.9, 0)
+    void graph.suspend(0.4).then(() => {
+      playAt(4.48, 1)
+      return graph.resume()
+    })
+    const samples = (await graph.startRendering()).getChannelData(0)
+    const expected = samples.map((_level, index) => (4.905 - index / RATE) / 10)
+    expect(largestGap(between(samples, 0.1, 0.95), between(expected, 0.1, 0.95))).toBeLessThan(1e-4)
+  })
+
   it('of a voice that ends in the preview fade out instead of ending with a click', async () => {
     const { project, comp } = createFilm('blob:x', (film) => [audioLayer(film)])
     const graph = new OfflineAudioContext(1, RATE / 2, RATE)
     const buffer = new AudioBuffer({ length: RATE, sampleRate: RATE })
     buffer.getChannelData(0).fill(0.3)
     const voices = new BufferVoices({ graph, limiter: graph.destination }, 1)
-    voices.sync(collectAudioVoices(project, comp, 0)[0]!, buffer, { speed: 1, tolerance: 0.1, secondsLeft: 9 })
+    voices.sync(
+      collectAudioVoices(project, comp, 0)[0]!,
+      { buffer, from: 0 },
+      { speed: 1, tolerance: 0.1, secondsLeft: 9 },
+    )
     void graph.suspend(0.25).then(() => {
       voices.endExcept(new Set())
       return graph.resume()
@@ -592,6 +622,18 @@ it('reads sound before it is due, also what is too long to be decoded', async ()
     engine.destroy()
     read.mockRestore()
     player.mockRestore()
+  }
+})
+
+it('reads of a recording only what is near, when it plays backwards', async () => {
+  const url = wave(100, (time) => time / 100)
+  const reversed = new ReversedSound()
+  expect(reversed.get(url, -0.1)).toBeNull()
+  for (const place of [85, 59.5]) {
+    await vi.waitFor(() => expect(reversed.get(url, place)).not.toBeNull())
+    const { buffer, from } = reversed.get(url, place)!
+    expect(buffer.duration).toBeLessThan(30)
+    expect(buffer.getChannelData(0)[Math.round((from - place) * RATE)]).toBeCloseTo(place / 100, 4)
   }
 })
 

@@ -9,6 +9,7 @@ import { PassedFrames } from './passed-frames.ts'
 import { sizeOfUrl } from './sample-bytes.ts'
 import { inTrueColors } from './sample-copies.ts'
 import { turnedFrame } from './turned-frame.ts'
+import { usualMatrix } from './usual-matrix.ts'
 
 /** Larger files are left to the browser's own player, unless frames have to be exact. */
 const MAX_BYTES = 1_200_000_000
@@ -261,15 +262,12 @@ export class DemuxedFrameReader {
   }
 }
 
-/**
- * Films that don't say how their colours are stored have them as television of their size has. The decoder would take
- * all of them for HD.
- */
+/** The decoder would take all films that don't say how their colours are stored for HD. */
 async function withKnownColors(track: InputVideoTrack): Promise<InputVideoTrack> {
   const config = await track.getDecoderConfig()
-  const isHd = track.displayWidth >= 1280 || track.displayHeight > 576
-  if (!config || isHd || config.colorSpace?.matrix) return track
-  const known = { ...config, colorSpace: { ...config.colorSpace, matrix: 'smpte170m' } }
+  const matrix = usualMatrix(track.displayWidth, track.displayHeight)
+  if (!config || matrix === 'bt709' || config.colorSpace?.matrix) return track
+  const known = { ...config, colorSpace: { ...config.colorSpace, matrix } }
   return Object.create(track, { getDecoderConfig: { value: async () => known } }) as InputVideoTrack
 }
 

@@ -2,6 +2,7 @@ import type { Decoder, FilledFrame, Frame, PixelFormat } from 'turbores'
 import { isHdrFrame } from '../../render/compositor/footage/frame-pixels.ts'
 import { widenRange } from './full-range.ts'
 import type { ProResCoding } from './sample-mimes.ts'
+import { usualMatrix } from './usual-matrix.ts'
 
 const MAX_POOLED = 4
 /** Preview and export decode beside it. */
@@ -91,11 +92,11 @@ function toVideoFrame(frame: FilledFrame, [primaries, transfer, matrix]: ProResC
   const { codedWidth, codedHeight, visibleWidth: width, visibleHeight: height, pixelAspectRatio } = frame
   const aspect = pixelAspectRatio.num / pixelAspectRatio.den
   // Many encoders leave the frame's own description open, and only fill in the file's.
-  const name = (names: Map<number, string>, own: number, ofFile = 0) => names.get(own) ?? names.get(ofFile) ?? 'bt709'
+  const name = (names: Map<number, string>, own: number, ofFile = 0) => names.get(own) ?? names.get(ofFile)
   const colorSpace = {
-    primaries: name(PRIMARIES, frame.colorPrimaries, primaries),
-    transfer: name(TRANSFERS, frame.colorTransfer, transfer),
-    matrix: name(MATRICES, frame.colorMatrix, matrix),
+    primaries: name(PRIMARIES, frame.colorPrimaries, primaries) ?? 'bt709',
+    transfer: name(TRANSFERS, frame.colorTransfer, transfer) ?? 'bt709',
+    matrix: name(MATRICES, frame.colorMatrix, matrix) ?? usualMatrix(width, height),
     fullRange: withFullRange(frame),
   } as VideoColorSpaceInit
   return new VideoFrame(frame.frameData, {

@@ -75,7 +75,7 @@ it.each([
   }
 })
 
-it.each(['prores-blue.mov', 'blue-alpha.webm', 'blue-untagged.mp4', 'blue-untagged.webm'])(
+it.each(['prores-blue.mov', 'blue-untagged.mov', 'blue-alpha.webm', 'blue-untagged.mp4', 'blue-untagged.webm'])(
   '%s has as much blue as it was given',
   async (name) => {
     const { objectUrl } = (await importMediaFile(await footageFile(name)))!

@@ -29,6 +29,7 @@ BLUE=(-f lavfi -i "color=0x0057B8:s=64x32:r=30:d=0.06,format=gbrap,drawbox=32:0:
 ff "${BLUE[@]}" -vf $TO709 "${TAGS[@]}" -c:v prores_ks -pix_fmt yuv422p10le prores-blue.mov
 ff "${BLUE[@]}" -vf $TO709 "${TAGS[@]}" -c:v libvpx-vp9 -crf 4 -pix_fmt yuva420p blue-alpha.webm
 for name in blue-untagged.mp4 blue-untagged.webm; do ff "${BLUE[@]}" -vf scale=out_color_matrix=bt601 -crf 10 -pix_fmt yuv420p $name; done
+ff "${BLUE[@]}" -vf scale=out_color_matrix=bt601 -c:v prores_ks -pix_fmt yuv422p10le blue-untagged.mov
 HLG=format=gbrp,zscale=tin=iec61966-2-1:pin=709:min=gbr:rin=full:t=arib-std-b67:p=2020:m=2020_ncl:r=limited:npl=203
 ff "${CARD[@]}" -vf transpose=2,$HLG,format=yuv420p10le -c:v libvpx-vp9 -crf 10 lying.mp4
 ff -i lying.mp4 -c copy -metadata:s:v rotate=270 hlg-turned.mp4

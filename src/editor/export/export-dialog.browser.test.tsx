@@ -135,5 +135,9 @@ it('says before the start that very large films get a codec that few expect', as
 })
 
 it('estimates the time left once there is something to go by', () => {
-  expect([elapsedText(3725, 0.01), elapsedText(30, 0.5)]).toEqual(['62:05 elapsed', '0:30 elapsed · ~0:30 left'])
+  expect([elapsedText(3725, 0.01), elapsedText(30, 0.5), elapsedText(90, 0.5, 80)]).toEqual([
+    '62:05 elapsed',
+    '0:30 elapsed · ~0:30 left',
+    '1:30 elapsed · ~0:10 left',
+  ])
 })

@@ -7,13 +7,15 @@ function formatElapsed(seconds: number): string {
   return `${Math.floor(whole / 60)}:${String(whole % 60).padStart(2, '0')}`
 }
 
-export function elapsedText(elapsed: number, fraction: number): string {
-  const left = fraction > 0.02 ? ` · ~${formatElapsed((elapsed * (1 - fraction)) / fraction)} left` : ''
+/** The fraction was done since `countedFrom`; times are seconds since the start. */
+export function elapsedText(elapsed: number, fraction: number, countedFrom = 0): string {
+  const secondsLeft = ((elapsed - countedFrom) * (1 - fraction)) / fraction
+  const left = fraction > 0.02 ? ` · ~${formatElapsed(secondsLeft)} left` : ''
   return `${formatElapsed(elapsed)} elapsed${left}`
 }
 
 export function ExportStatus({ run, hasSettingsError }: { run: ExportRun; hasSettingsError: boolean }) {
-  const { state, fraction, text, startedAt } = run
+  const { state, fraction, text } = run
   const isRendering = state === 'rendering'
   const percent = Math.round(100 * fraction)
   return (
@@ -34,16 +36,20 @@ export function ExportStatus({ run, hasSettingsError }: { run: ExportRun; hasSet
       >
         <div style={{ width: `${fraction * 100}%` }} />
       </div>
-      {isRendering && <ElapsedTime startedAt={startedAt} fraction={fraction} />}
+      {isRendering && <ElapsedTime run={run} />}
     </div>
   )
 }
 
-function ElapsedTime({ startedAt, fraction }: { startedAt: number; fraction: number }) {
+function ElapsedTime({ run: { startedAt, countedFrom, fraction } }: { run: ExportRun }) {
   const [now, setNow] = useState(startedAt)
   useEffect(() => {
     const timer = setInterval(() => setNow(Date.now()), 500)
     return () => clearInterval(timer)
   }, [])
-  return <div className={styles.elapsed}>{elapsedText((now - startedAt) / 1000, fraction)}</div>
+  return (
+    <div className={styles.elapsed}>
+      {elapsedText((now - startedAt) / 1000, fraction, (countedFrom - startedAt) / 1000)}
+    </div>
+  )
 }

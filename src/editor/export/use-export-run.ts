@@ -12,11 +12,21 @@ interface RunStatus {
   text: string
   fraction: number
   startedAt: number
+  /** When the part of the render began that `fraction` tells of. */
+  countedFrom: number
   output: DeliveredOutput | null
   outputName: string
 }
 
-const IDLE: RunStatus = { state: 'idle', text: '', fraction: 0, startedAt: 0, output: null, outputName: '' }
+const IDLE: RunStatus = {
+  state: 'idle',
+  text: '',
+  fraction: 0,
+  startedAt: 0,
+  countedFrom: 0,
+  output: null,
+  outputName: '',
+}
 
 export interface ExportRun extends RunStatus {
   start: (job: ExportJob, outputName: string) => Promise<void>
@@ -40,7 +50,7 @@ export function useExportRun(showFrame: ExportReporter['showFrame']): ExportRun 
     setStatus({ ...IDLE, state: 'rendering', text: 'Preparing render', startedAt: Date.now(), outputName })
     const unregister = registerExportJob(() => controller.abort())
     const report = {
-      progress: (fraction: number) => change({ fraction }),
+      progress: (fraction: number) => change(fraction === 0 ? { fraction, countedFrom: Date.now() } : { fraction }),
       // Once canceled, the render only ends.
       status: (text: string) => !controller.signal.aborted && change({ text }),
       showFrame,

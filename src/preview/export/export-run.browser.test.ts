@@ -76,9 +76,9 @@ async function framesOf(film: Blob, row = 18) {
     frames.push({ time: Math.round(sample.timestamp * 1000), left: left!, right: right! })
     sample.close()
   }
-  const hasSound = (await input.getPrimaryAudioTrack()) !== null
+  const soundSeconds = await (await input.getPrimaryAudioTrack())?.computeDuration()
   input.dispose()
-  return { frames, hasSound }
+  return { frames, soundSeconds }
 }
 
 function nameOf([r, g, b]: Uint8ClampedArray): string {
@@ -185,10 +185,14 @@ describe('a film', () => {
     const range = { start: 0.3, end: 0.8 }
     const job = createJob({ comp, format: 'mp4', mode: 'video-audio', range, fps: 5 })
     job.project = { ...job.project, compositions: [comp], assets }
+    report.progress.mockClear()
     const { download, message } = await runExport(job, report, never())
     click.mockRestore()
-    const { frames, hasSound } = await framesOf(download!)
-    expect([hasSound, frames.map(({ left }) => left)]).toEqual([true, ['red', 'blue', 'blue']])
+    const { frames, soundSeconds } = await framesOf(download!)
+    expect([soundSeconds, frames.map(({ left }) => left)]).toEqual([expect.closeTo(0.5), ['red', 'blue', 'blue']])
+    // Nothing but frames counts, or nobody could tell from it how long the rest takes.
+    const counts = report.progress.mock.calls.map(([fraction]) => 5 * fraction)
+    expect([...new Set(counts)]).toEqual([0, 1, 2, 3, 4, 5].map((count) => expect.closeTo(count)))
     expect(message).toContain('1 missing')
   })
 

@@ -5,6 +5,7 @@ import { soundLevelsSettled } from '../../sound/audio-analysis.ts'
 import {
   collectAudioSources,
   HAIR,
+  MIN_AUDIBLE_RATE,
   speedDuring,
   type AudioLevels,
   type AudioSource,
@@ -244,8 +245,9 @@ function heardSpans(source: AudioSource, frame: SampledSpan): HeardSpan[] {
   })
 }
 
-/** What comes before a layer in its medium, at the speed with which it begins: retimed, it may stand still until then. */
+/** What comes before a layer in its medium. Retimed, it may stand still until then: it has the speed with which it begins. */
 function leadingTo(mediaTimeAt: TimeMap, start: number): TimeMap {
+  if (Math.abs(speedDuring(mediaTimeAt, start - EDGE_SECONDS, EDGE_SECONDS)) >= MIN_AUDIBLE_RATE) return mediaTimeAt
   const place = mediaTimeAt(start)
   const speed = speedDuring(mediaTimeAt, start, EDGE_SECONDS)
   return (time) => place + speed * (time - start)

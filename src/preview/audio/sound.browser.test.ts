@@ -224,6 +224,20 @@ describe('the place in a retimed medium', () => {
     }
   })
 
+  it('goes on through a cut at a keyframe of the speed', async () => {
+    const url = wave(2, (time) => 0.3 * Math.sin(2 * Math.PI * 220 * time))
+    const samplesWith = (...cuts: number[]) =>
+      samplesOf(
+        createFilm(url, (comp) =>
+          [0, ...cuts].map((inPoint, index) => {
+            const piece = { id: `piece ${index}`, inPoint, outPoint: cuts[index] ?? 2, cutGroup: 'cut' }
+            return retimed(audioLayer(comp, piece), [0, 0], [1, 0.4], [2, 1.4])
+          }),
+        ),
+      )
+    expect(largestGap(await samplesWith(1), await samplesWith())).toBeLessThan(1e-4)
+  })
+
   it('is that of the picture: in a retimed composition with frames of its own', async () => {
     const { project, comp } = createFilm(clock(), (inner) => [audioLayer(inner, { outPoint: 9 }, 0.51)], 24)
     comp.duration = 9

@@ -201,6 +201,7 @@ export const ARRAY_AND_GENERATE_EFFECTS: readonly EffectRecord[] = [
         tooltip: 'Selects the character of the noise: soft clouds, veins or smoke.',
       }),
       choice('noiseType', 'Noise Type', 2, ['Block', 'Linear', 'Soft Linear', 'Spline'], {
+        staysMissing: true,
         tooltip: 'Selects how smooth the noise is, from hard blocks to soft curves.',
       }),
       checkbox('invert', 'Invert', 0, { tooltip: 'Exchanges dark and bright areas.' }),
@@ -209,6 +210,7 @@ export const ARRAY_AND_GENERATE_EFFECTS: readonly EffectRecord[] = [
       }),
       number('brightness', 'Brightness', 0, [-200, 200, 1], { tooltip: 'Brightens or darkens the noise.' }),
       choice('overflow', 'Overflow', 3, ['Clip', 'Soft Clamp', 'Wrap Back', 'Allow HDR Results'], {
+        staysMissing: true,
         tooltip: 'Selects what happens to values darker than black or brighter than white.',
       }),
       number('rotation', 'Rotation', 0, [-360, 360, 1], { tooltip: 'Turns the noise.' }),
@@ -340,7 +342,7 @@ export const ARRAY_AND_GENERATE_EFFECTS: readonly EffectRecord[] = [
           'Sierra Two-Row',
           'Sierra Lite',
         ],
-        { tooltip: 'Selects the pattern with which tones between the levels are imitated.' },
+        { staysMissing: true, tooltip: 'Selects the pattern with which tones between the levels are imitated.' },
       ),
       number('levels', 'Levels', 4, [2, 32, 1], {
         integer: true,

@@ -11,6 +11,7 @@ import { QUALITY_PARAM } from './quality.ts'
 /** The shape of a lens's opening and how bright spots fill it. */
 const LENS_APERTURE_PARAMS: readonly EffectParamDefinition[] = [
   number('blades', 'Aperture Blades', 6, [0, 12, 1], {
+    staysMissing: true,
     integer: true,
     tooltip:
       'Sets the number of aperture blades, and so the corners of blurred highlights. Below 3, highlights are round.',

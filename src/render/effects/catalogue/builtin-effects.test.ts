@@ -58,6 +58,11 @@ describe('the built-in effects', () => {
     expect(levels!.params).toEqual({ inBlack: 0.2, inWhite: 1, gamma: 1, outBlack: 0, outWhite: 1 })
     expect(displacement!.params).toMatchObject({ maxH: 30, mode: 0 })
     expect(displacement!.params).not.toHaveProperty('maxDisp')
+    const others = [older('fractal-noise', 'scale', 50), older('dither', 'levels', 2), older('lens-blur', 'radius', 9)]
+    const looks = evaluateLayerEffects({ ...layer, effects: others }, 0, comp).map(({ params }) => params)
+    for (const id of ['noiseType', 'overflow', 'type', 'blades']) {
+      expect(looks.some((params) => id in params)).toBe(false)
+    }
   })
 
   it('evolve, and let their colours cycle, for as long as a formula drives them', () => {

@@ -1,5 +1,6 @@
 import { bytesToBase64 } from '../../../base/base64.ts'
 import type { Rect } from '../../../document/records/value-types.ts'
+import { SOFTWARE_CANVAS } from '../../content/raster/raster-canvas.ts'
 
 interface SvgRaster {
   /** Belongs to the caller, who closes an image bitmap after use. */
@@ -45,7 +46,8 @@ async function rasterizeInPage(blob: Blob, isHighResolution: boolean, part?: Svg
   const wholeScale = Math.max(Math.min(1, 2 * fitting), Math.min(isHighResolution ? 16 : 4, fitting))
   const { rect, scale } = part ?? { rect: { x: 0, y: 0, w: width, h: height }, scale: wholeScale }
   const canvas = new OffscreenCanvas(Math.max(1, Math.round(rect.w * scale)), Math.max(1, Math.round(rect.h * scale)))
-  const context = canvas.getContext('2d')
+  // Its pixels are looked through.
+  const context = canvas.getContext('2d', SOFTWARE_CANVAS)
   if (!context) throw new Error('Failed to create 2d context for SVG rasterization')
   context.scale(canvas.width / rect.w, canvas.height / rect.h)
   context.drawImage(image as unknown as ImageBitmap, -rect.x, -rect.y, width, height)

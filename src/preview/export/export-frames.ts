@@ -1,3 +1,4 @@
+import { isSameValue } from '../../base/same-value.ts'
 import { getEffectDefinition } from '../../document/effects/effect-definitions.ts'
 import type { Composition, Project } from '../../document/records/document-types.ts'
 import type { Layer } from '../../document/records/layer-types.ts'
@@ -88,6 +89,8 @@ export class ExportFrames {
   #upload: WebGLTexture | null = null
   #isFirst = true
   #drawnTime: number | null = null
+  /** Of the frame drawn last, if nothing in it moves. */
+  #stillLook: unknown = null
   /** Frames that were written with something missing. */
   incompleteFrames = 0
   /** The names of what they lack, where it is known. */
@@ -128,7 +131,9 @@ export class ExportFrames {
   }
 
   async draw(time: number): Promise<void> {
-    if (time !== this.#drawnTime) await this.#drawAnew(time)
+    const isThere =
+      time === this.#drawnTime || (this.#stillLook !== null && isSameValue(this.#stillLook, this.#lookAt(time)))
+    if (!isThere) await this.#drawAnew(time)
     if (!this.#isDrawnWhole) this.incompleteFrames++
   }
 
@@ -150,6 +155,8 @@ export class ExportFrames {
     else await this.#render({ time, target, ...(this.#target && { takePicture }) })
     signal.throwIfAborted()
     this.#drawnTime = time
+    // Guides may show the time, and frames from the cache don't come from this engine.
+    this.#stillLook = pixels || this.#options.guides || !this.#isDrawnWhole ? null : this.#lookAt(time)
     if (!this.#target) await this.#drawOnCanvas(time)
     else if (!isTaken)
       takePicture({ target: this.#target, shown: allPixels(this.#target), isPremultiplied: true }, this.#comp.bgColor)
@@ -195,12 +202,18 @@ export class ExportFrames {
     return reader.readFrame(comp.id, frame, width, height).catch(() => null)
   }
 
+  get #document() {
+    return { comp: this.#comp, compositions: this.#compositions, assets: this.#options.project.assets }
+  }
+
+  #lookAt(time: number): unknown {
+    return this.#engine.stillLook(this.#document, time)
+  }
+
   async #render(frame: Pick<RenderJob, 'time' | 'target' | 'takePicture'>) {
     const job = {
       ...frame,
-      comp: this.#comp,
-      compositions: this.#compositions,
-      assets: this.#options.project.assets,
+      ...this.#document,
       mode: 'export' as const,
       signal: this.#options.signal,
     }

@@ -5,6 +5,7 @@ import { createLayer, createProject, staticProperty } from '../../document/layer
 import { isRenderJobActive } from '../../media/shared/render-jobs.ts'
 import { footageFile } from '../../media/testing/footage-files.ts'
 import { DEFAULT_OCIO_CONFIG } from '../../render/compositor/color/color-configs.ts'
+import { RenderEngine } from '../../render/compositor/engine/render-engine.ts'
 import { installEffectCatalogue } from '../../render/effects/catalogue/builtin-effects.ts'
 import { effect } from '../../render/testing/layer-effects.ts'
 import { box, scene } from '../../render/testing/scene-bench.ts'
@@ -89,7 +90,11 @@ function nameOf([r, g, b]: Uint8ClampedArray): string {
 
 describe('a film', () => {
   it.each(['webm', 'mp4'] as const)('has every frame in its colours and at its time: %s', async (format) => {
+    const draw = vi.spyOn(RenderEngine.prototype, 'render')
     const { frames } = await framesOf(await render({ format }))
+    // Nothing moves before and after the cut.
+    expect(draw).toHaveBeenCalledTimes(2)
+    draw.mockRestore()
     expect(frames).toEqual(
       Array.from({ length: 10 }, (_, index) => ({
         time: index * 100,

@@ -77,8 +77,13 @@ function sourcesOf(
   return shown ? [passes, shown] : null
 }
 
-/** Null when anything in it moves. */
-function stillComposition(engine: EngineContext, comp: Composition, time: number, depth: number): unknown[] | null {
+/** Everything that its picture is drawn from, as with `lookOf`. Null when anything in it moves. */
+export function stillComposition(
+  engine: EngineContext,
+  comp: Composition,
+  time: number,
+  depth: number,
+): unknown[] | null {
   // Layers follow the trackers of footage also where that is cut off.
   if (comp.layers.some((layer) => isAnimated(layer) || videoTrackingOf(layer))) return null
   const sources: unknown[] = [comp]

@@ -21,7 +21,8 @@ import { presentFrame, presentPremultiplied, presentAsDrawn } from '../passes/pr
 import { createEngineContext, setUpFrame } from './create-engine-context.ts'
 import { type EngineContext, type RenderMode, withTargets, type FrameTargets } from './engine-context.ts'
 import type { EnginePart } from './engine-parts.ts'
-import { evaluatedIn } from './evaluation-steps.ts'
+import { evaluatedIn, evaluateIn } from './evaluation-steps.ts'
+import { stillComposition } from './layer-looks.ts'
 import { ProgramWarming } from './program-warming.ts'
 import { reachableDocument, type ReachableDocument } from './reachable-document.ts'
 
@@ -133,6 +134,14 @@ export class RenderEngine {
     }
     await draw()
     if (!confirmAllocations(context.gl, () => this.releaseDocumentCaches())) await draw()
+  }
+
+  /**
+   * What the composition drawn last shows at a time, for comparing with `isSameValue`: the same look gives the same frame.
+   * Null when something in it moves.
+   */
+  stillLook({ comp, compositions = [comp], assets }: Omit<RenderJob, 'time' | 'target'>, time: number): unknown {
+    return evaluateIn({ compositions, assets }, () => stillComposition(this.#context, comp, time, 0))
   }
 
   /** Shows a frame that was drawn before and kept, in premultiplied colour. */

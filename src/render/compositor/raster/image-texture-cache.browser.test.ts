@@ -61,12 +61,18 @@ describe('images', () => {
     expect([cache.residentBytes(), cache.assetIds()]).toEqual([0, []])
   })
 
-  it('that cannot be read are missing, not pending, until they have a new address', async () => {
+  it('that cannot be read are missing, not pending, until they have a new address or some time has passed', async () => {
     const cache = new ImageTextureCache(gl)
     const report = vi.spyOn(console, 'error').mockImplementation(() => {})
     const url = URL.createObjectURL(new Blob(['no picture'], { type: 'image/png' }))
     expect(await load(cache, { url })).toBeNull()
     expect(report).toHaveBeenCalledOnce()
+    const later = performance.now() + 6000
+    const clock = vi.spyOn(performance, 'now').mockReturnValue(later)
+    const again = ask(cache, { url })
+    clock.mockRestore()
+    expect(again.answer).toBe('pending')
+    await vi.waitFor(() => expect(again.onReady).toHaveBeenCalledOnce())
     report.mockRestore()
     expect(ask(cache, { url: undefined }).answer).toBeNull()
     expect(await load(cache, { url: await pngUrl(2, 2) })).toMatchObject({ width: 2 })

@@ -2,6 +2,7 @@ import { textureBytes } from '../../gpu/gpu-footprint.ts'
 import { ALL_BYTES, onGpuMemoryPressure } from '../../gpu/gpu-work.ts'
 import { createLinearTexture } from '../../gpu/render-target.ts'
 import { currentFrame } from '../../gpu/texture-retention.ts'
+import { FailedImages } from './failed-images.ts'
 import { type DecodedImage, decodeImage } from './image-decoding.ts'
 import type { ImageRaster, ImageRasters, ImageRequest, Loadable } from './raster-types.ts'
 import { VectorParts } from './vector-parts.ts'
@@ -29,8 +30,7 @@ export class ImageTextureCache implements ImageRasters {
   /** Under way; an asset that is evicted meanwhile loses its load. */
   readonly #loads = new Map<string, object>()
   readonly #newLoads = new Set<Promise<void>>()
-  /** The address of each image that couldn't be read. It is tried again only at a new one. */
-  readonly #failed = new Map<string, string>()
+  readonly #failed = new FailedImages()
   #stopListening: (() => void) | null = null
 
   constructor(gl: WebGL2RenderingContext, mostBytes = MOST_BYTES) {
@@ -50,7 +50,7 @@ export class ImageTextureCache implements ImageRasters {
       image.lastUsed = currentFrame(this.#gl)
       return image
     }
-    if (!url || this.#failed.get(key) === url) return null
+    if (!url || this.#failed.has(key, url)) return null
     if (!this.#loads.has(key)) {
       const load = this.#load(key, url, request).finally(() => this.#newLoads.delete(load))
       this.#newLoads.add(load)
@@ -79,7 +79,7 @@ export class ImageTextureCache implements ImageRasters {
     } catch (error) {
       if (!isCurrent()) return
       console.error('[engine] image decode failed', error)
-      this.#failed.set(key, url)
+      this.#failed.add(key, url)
     }
     if (!isCurrent()) return
     this.#loads.delete(key)

@@ -2,6 +2,7 @@ import { isSameValue } from '../../../base/same-value.ts'
 import { type Bounds, uniteBounds } from '../../../document/geometry/bounds.ts'
 import { currentFrame } from '../../gpu/texture-retention.ts'
 import { decodeVectorPart } from './image-decoding.ts'
+import { FailedImages } from './failed-images.ts'
 import { PaintedPart } from './painted-part.ts'
 import { RasterStore } from './raster-store.ts'
 import type { ContentRaster, VectorPartRequest } from './raster-types.ts'
@@ -32,8 +33,7 @@ export class VectorParts {
   readonly #views = new Map<string, FrameView>()
   /** Under way. */
   readonly #loads = new Map<string, object>()
-  /** The address of each image that couldn't be drawn. */
-  readonly #failed = new Map<string, string>()
+  readonly #failed = new FailedImages()
 
   constructor(gl: WebGL2RenderingContext, onLoad: (load: Promise<void>) => void) {
     this.#gl = gl
@@ -48,7 +48,7 @@ export class VectorParts {
     const known = this.#store.find(key, url)
     const isShown = known?.part.shows(seen) ?? false
     const isFine = known && known.scale >= scale && (known.view === view || known.scale <= MOST_FINENESS * scale)
-    const isExact = (isShown && isFine) || this.#failed.get(key) === url
+    const isExact = (isShown && isFine) || this.#failed.has(key, url)
     if (!isExact && !this.#loads.has(key)) this.#onLoad(this.#load(request, view))
     return { raster: isShown ? known! : null, isExact }
   }
@@ -89,7 +89,7 @@ export class VectorParts {
     } catch (error) {
       if (!isCurrent()) return
       console.error('[engine] vector image could not be drawn', error)
-      this.#failed.set(key, url)
+      this.#failed.add(key, url)
     }
     if (!isCurrent()) return
     this.#loads.delete(key)

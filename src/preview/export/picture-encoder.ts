@@ -22,7 +22,7 @@ export class PictureEncoder {
       else reject(new Error(data.error))
     }
     this.#worker.onerror = () => {
-      for (const { reject } of this.#waiting.values()) reject(new Error('Could not encode the picture'))
+      for (const { reject } of this.#waiting.values()) reject(new Error('Could not encode frame'))
       this.#waiting.clear()
     }
   }
@@ -48,5 +48,11 @@ export async function encodePngAside(
 ): Promise<Blob> {
   const encoder = new PictureEncoder()
   const encoding = { type: 'image/png' }
-  return encoder.encode(surface.transferToImageBitmap(), { ...format, encoding }).finally(() => encoder.close())
+  try {
+    return await encoder.encode(surface.transferToImageBitmap(), { ...format, encoding })
+  } catch (cause) {
+    throw new Error('Could not encode PNG', { cause })
+  } finally {
+    encoder.close()
+  }
 }

@@ -6,7 +6,7 @@ export const HELP_BLEND_WITH_ORIGINAL =
 export const HELP_BLEND_MODE = 'Selects how the effect combines with the image underneath it.'
 
 export const HELP_MIX =
-  'Blends the original with the processed result. At 0%, nothing is changed; at 100%, the effect is fully applied.'
+  'Blends the original with the processed result. At 0%, the image is unchanged; at 100%, the effect is fully applied.'
 
 /** For parameters that many effects share and that say nothing themselves. */
 export const SHARED_PARAM_HELP: ReadonlyMap<string, string> = new Map([

@@ -301,7 +301,7 @@ export const STYLIZE_EFFECTS: readonly EffectRecord[] = [
         tooltip: 'Sets how much the size of grains varies.',
       }),
       number('randRotation', 'Rotation', 0, [0, 360000, 1], {
-        perPixel: 1,
+        perPixel: 18,
         signedIf: { param: 'mapSource', equals: 1 },
         tooltip: 'Sets how far grains turn, in degrees.',
       }),

@@ -1,13 +1,16 @@
 import { asNumber, asPoint } from '../catalogue/param-values.ts'
-import { CELL_NOISE_GLSL } from './cell-noise-glsl.ts'
 import { packUniforms } from './pass-conventions.ts'
 import { readsOnLayer } from './pass-reach.ts'
 import { PINNED_EDGE_GLSL, warpPass } from './warp-passes.ts'
 
 // 20 how far and 21 how large the bends are, 22 the octaves, 23 the evolution in turns, 24 which edges stand still,
 // 25, 26 the offset, 27 the seed, 28 how much wider than high the bends are.
-const TURBULENCE_MAP = `${PINNED_EDGE_GLSL}${CELL_NOISE_GLSL}vec3 randomOf(ivec3 cell) { return vec3(ivec3(cellBits(cell) >> 8u)) / 16777215.0; }
-vec3 gradient(vec3 cell) { return normalize(randomOf(ivec3(cell)) * 2.0 - 1.0 + 1e-4); }
+// Projects are made with just these random numbers.
+const TURBULENCE_MAP = `${PINNED_EDGE_GLSL}vec3 randomOf(vec3 v) { return fract(sin(v) * 43758.5453123); }
+vec3 gradient(vec3 cell) {
+  vec3 v = vec3(dot(cell, vec3(127.1, 311.7, 74.7)), dot(cell, vec3(269.5, 183.3, 246.1)), dot(cell, vec3(113.5, 271.9, 124.6)));
+  return normalize(randomOf(v) * 2.0 - 1.0 + 1e-4);
+}
 float noise(vec3 place) {
   vec3 cell = floor(place);
   vec3 f = place - cell;
@@ -39,7 +42,7 @@ vec2 exactDisplacement(vec2 p) {
   float octaves = clamp(U_PARAMS0.z, 1.0, 6.0);
   vec2 cells = max(U_PARAMS0.y, 2.0) * vec2(max(U_PARAMS2.x, 0.05), 1.0);
   vec3 place = vec3((p + U_SIZE.xy - U_PARAMS1.yz) / cells, U_PARAMS0.w);
-  if (U_PARAMS1.w != 0.0) place += 128.0 * randomOf(ivec3(floatBitsToInt(U_PARAMS1.w) >> 4, 0, 0));
+  place += 128.0 * randomOf(U_PARAMS1.w * vec3(12.9898, 78.233, 37.719));
   // Slow bends lead the quick ones, so that neighbours flow together.
   vec3 slow = 0.62 * place;
   float few = min(octaves, 3.0);

@@ -1,6 +1,5 @@
 import type { PassUniforms } from '../../../document/effects/effect-types.ts'
 import { asNumber, asPoint } from '../catalogue/param-values.ts'
-import { CELL_NOISE_GLSL } from './cell-noise-glsl.ts'
 import { packUniforms } from './pass-conventions.ts'
 import { boxOfReach } from './pass-reach.ts'
 import { PINNED_EDGE_GLSL, warpPass } from './warp-passes.ts'
@@ -47,8 +46,8 @@ export const RIPPLE_PASS = warpPass({
 })
 
 // 20 the type, 21 the height, 22 the length, 23 the direction in degrees, 24 which edges stand still, 25 the phase in
-// degrees. waveAt is -1 to 1; t counts waves.
-const WAVE_MAP = `${PINNED_EDGE_GLSL}${CELL_NOISE_GLSL}float random(float whole) { return cellValue(ivec3(whole, 0, 0)); }
+// degrees. waveAt is -1 to 1; t counts waves. Projects are made with just these random numbers.
+const WAVE_MAP = `${PINNED_EDGE_GLSL}float random(float x) { return fract(sin(127.1 * x) * 43758.5453123); }
 float waveAt(float t, float type) {
   float f = fract(t);
   float arc = sqrt(max(0.0, 1.0 - (2.0 * f - 1.0) * (2.0 * f - 1.0)));
@@ -58,7 +57,7 @@ float waveAt(float t, float type) {
   if (type < 3.5) return 2.0 * f - 1.0;
   if (type < 4.5) return mod(floor(t), 2.0) < 0.5 ? arc : -arc;
   if (type < 5.5) return 2.0 * arc - 1.0;
-  if (type < 6.5) return f < 0.3 + 0.4 * random(floor(t)) ? 1.0 : -1.0;
+  if (type < 6.5) return f < 0.3 + 0.4 * random(floor(t) + 0.5) ? 1.0 : -1.0;
   if (type < 7.5) return 2.0 * random(floor(4.0 * t)) - 1.0;
   float k = floor(2.0 * t);
   return 2.0 * mix(random(k), random(k + 1.0), smoothstep(0.0, 1.0, fract(2.0 * t))) - 1.0;

@@ -24,7 +24,7 @@ import { SceneRenderer3D } from './scene/scene-renderer-3d.ts'
 import { cameraPoseInScene, type Size } from './scene/scene-space.ts'
 import { readSceneTheme } from './scene/scene-theme.ts'
 import { transformableLayers3D, type View3DDisplay } from './shown-layers.ts'
-import { fittingDistance, VIEW_LABEL_NAMES, ViewNavigator } from './view-navigator.ts'
+import { framingOf, VIEW_LABEL_NAMES, ViewNavigator } from './view-navigator.ts'
 
 /** What the last frame was drawn with. */
 interface View3DHud {
@@ -216,17 +216,15 @@ export class View3D {
     this.canvas.remove()
   }
 
-  /** The first view, at once: as near as shows the frame of the composition as a whole, or more where layers leave it. */
+  /** The first view, at once. In an upright panel the picture would be cut off so near. */
   #showAll() {
     this.#hasStarted = true
     const bounds = this.scene.bounds()
-    const comp = getActiveComp(editorStore.getState().project)
-    if (!bounds || !comp) return
-    const { pose } = this.navigator
-    const scale = bounds.radius / Math.hypot(comp.width, comp.height)
-    const corner = { x: scale * comp.width, y: scale * comp.height }
-    const distance = fittingDistance(pose.quaternion, corner, this.size.width / this.size.height)
-    this.navigator.restore({ ...pose, target: bounds.center, distance: Math.max(distance, 1) })
+    if (!bounds) return
+    const { center, radius } = bounds
+    const aspect = this.size.width / this.size.height
+    const framing = aspect < 1 ? framingOf(center, radius, aspect) : { distance: Math.max(2.6 * radius, 1) }
+    this.navigator.restore({ ...this.navigator.pose, target: center, ...framing })
   }
 
   readonly #requestSync = () => {

@@ -1,5 +1,4 @@
 import { MathUtils, Quaternion, Vector3 } from 'three'
-import type { Vec2 } from '../../../document/records/value-types.ts'
 
 export type ViewFace = 'front' | 'back' | 'right' | 'left' | 'top' | 'bottom'
 export type OrbitAxis = 'yaw' | 'pitch' | 'roll'
@@ -66,18 +65,9 @@ function orbited(pose: ViewPose, quaternion: Quaternion, pivot: Vector3 | null):
 }
 
 /** What fits a sphere into the narrower side of the view. */
-function framingOf(center: Vector3, radius: number, aspect: number): Pick<ViewPose, 'target' | 'distance'> {
+export function framingOf(center: Vector3, radius: number, aspect: number): Pick<ViewPose, 'target' | 'distance'> {
   const halfAngle = Math.atan(halfTanV(aspect) * Math.min(1, aspect))
   return { target: center, distance: limited((Math.max(radius, 0.05) / Math.sin(halfAngle)) * 1.08) }
-}
-
-/** How far away a rectangle round the target fits into the view, by its corner. */
-export function fittingDistance(quaternion: Quaternion, { x, y }: Vec2, aspect: number): number {
-  const turnBack = quaternion.clone().invert()
-  const corners = [new Vector3(x, y), new Vector3(-x, y)].map((corner) => corner.applyQuaternion(turnBack))
-  const distanceFor = (corner: Vector3) =>
-    Math.max(Math.abs(corner.x) / aspect, Math.abs(corner.y)) / halfTanV(aspect) + Math.abs(corner.z)
-  return 1.05 * Math.max(...corners.map(distanceFor))
 }
 
 /** The free camera of the 3D view. Steps are animated, and each starts where the one before will end. */

@@ -14,10 +14,23 @@ interface KeyValueStore {
   deleteMany(keys: readonly string[]): Promise<void>
 }
 
+// These names hold what earlier versions stored.
+const DATABASE = 'keyval-store'
+const STORE = 'keyval'
+
+/** What is written is on the disk then. By itself the browser leaves it to the system, and a power cut takes it. */
+function openDurably(): idb.UseStore {
+  const open = idb.createStore(DATABASE, STORE)
+  return (mode, use) =>
+    open('readonly', ({ transaction: { db } }) => {
+      return use(db.transaction(STORE, mode, { durability: 'strict' }).objectStore(STORE))
+    })
+}
+
 function createDatabaseStore(): KeyValueStore {
   let opened: idb.UseStore | undefined
-  // These names hold what earlier versions stored. Opened late, as not every thread has a database.
-  const database = () => (opened ??= idb.createStore('keyval-store', 'keyval'))
+  // Opened late, as not every thread has a database.
+  const database = () => (opened ??= openDurably())
   return {
     get: async (key) => idb.get<unknown>(key, database()),
     set: async (key, value) => idb.set(key, value, database()),

@@ -546,6 +546,25 @@ describe('the project panel', () => {
     globalThis.quorvel = undefined
   })
 
+  it('shows a file whose drive was gone when the project was opened', async () => {
+    const logo = await png('logo.png', 3)
+    let isThere = false
+    globalThis.quorvel = createFakeDesktopBridge({
+      openMediaFile: async () => (isThere ? logo : null),
+      getPathForFile: () => '/drive/logo.png',
+    }).bridge
+    const endRefreshing = keepMediaFresh()
+    const assets = [{ id: 'logo', name: 'Logo', type: 'image' as const, filePath: '/drive/logo.png' }]
+    installProject({ ...createProject(), assets }, null)
+    await refreshChangedMedia()
+    expect(store().project.assets[0]!.objectUrl).toBeUndefined()
+    isThere = true
+    window.dispatchEvent(new Event('focus'))
+    await expect.poll(() => store().project.assets[0]).toMatchObject({ width: 3, objectUrl: expect.any(String) })
+    endRefreshing()
+    globalThis.quorvel = undefined
+  })
+
   it('looks for a file that the preview lacks until its drive is back, though nobody leaves the window', async () => {
     const logo = await png('logo.png', 3)
     let looks = 0

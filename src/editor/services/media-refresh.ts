@@ -46,7 +46,7 @@ export function keepMediaFresh(): () => void {
     const look = refreshInTurn()
     const lookAgain = () => {
       isLooking = false
-      if (linkedAssets().some(({ id }) => outOfReach.has(id))) lookForLacking()
+      if (presentAssets().some(({ id }) => isAssetMediaLinked(id) && outOfReach.has(id))) lookForLacking()
     }
     void look.then(() => (nextLook = setTimeout(lookAgain, LOOK_AGAIN_MS)))
   }
@@ -84,17 +84,23 @@ export async function drawWithFreshMedia<Result extends { isComplete: boolean }>
   return presentComp ? draw(present, presentComp) : result
 }
 
-const linkedAssets = () => editorStore.getState().project.assets.filter(({ id }) => isAssetMediaLinked(id))
+const presentAssets = () => editorStore.getState().project.assets
+
+/** Its file wasn't there when the project was opened. */
+const isMissing = ({ objectUrl, filePath, sequence }: Asset) => !objectUrl && Boolean(filePath ?? sequence?.dir)
+
+const isFromDisk = (asset: Asset) => isAssetMediaLinked(asset.id) || isMissing(asset)
 
 export async function refreshChangedMedia(): Promise<void> {
   // What was drawn while they were out of reach lacks them, also when they come back as they were.
   const isLost = async (asset: Asset) =>
-    outOfReach.has(asset.id) || !(await isReadable(asset)) || (await hasFoundFrames(asset))
-  const lost = await Promise.all(linkedAssets().map(async (asset) => [asset.id, await isLost(asset)] as const))
+    isMissing(asset) || outOfReach.has(asset.id) || !(await isReadable(asset)) || (await hasFoundFrames(asset))
+  const assets = presentAssets().filter(isFromDisk)
+  const lost = await Promise.all(assets.map(async (asset) => [asset.id, await isLost(asset)] as const))
   // One after the other, as together large pictures could fill the memory. Meanwhile the user may replace some.
   for (const [assetId, mustBeRead] of lost) {
-    const asset = editorStore.getState().project.assets.find(({ id }) => id === assetId)
-    if (!asset || !isAssetMediaLinked(assetId)) continue
+    const asset = presentAssets().find(({ id }) => id === assetId)
+    if (!asset || !isFromDisk(asset)) continue
     // One that is still being written is left for the next time.
     if (mustBeRead || !(await isAsRecorded(asset))) await refreshAsset(asset).catch(() => {})
   }
@@ -132,7 +138,7 @@ async function refreshAsset(asset: Asset) {
   if (!change) return void outOfReach.add(asset.id)
   const media = await readAssetMedia(asset.id)
   if (media) compared.add(media)
-  const isBack = outOfReach.delete(asset.id)
+  const isBack = outOfReach.delete(asset.id) || isMissing(asset)
   const fitting = withoutCuttingClips(asset, change)
   const update = ({ project }: EditorStoreState) => writeMediaChange(project, asset.id, fitting)
   const { objectUrl: _url, readSize: _size, ...facts } = fitting

@@ -34,13 +34,16 @@ it('stores the last change also when the editor ends right after it', async () =
   await expect.poll(firstName).toBe('Last')
 })
 
-it('tells once that nothing can be stored, and again after it could', async () => {
+it('tells once that nothing can be stored, and again after five minutes or after it could', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const save = vi.spyOn(SessionStore.prototype, 'save')
   const full = new DOMException('', 'QuotaExceededError')
-  save.mockRejectedValueOnce(full).mockRejectedValueOnce(full).mockResolvedValueOnce().mockRejectedValueOnce(full)
+  save.mockRejectedValue(full)
+  const clock = vi.spyOn(performance, 'now')
   const ids: unknown[] = []
-  for (const name of ['first', 'second', 'stored', 'third']) {
+  for (const [turn, name] of ['first', 'second', 'third', 'stored', 'fourth'].entries()) {
+    clock.mockReturnValue(turn * 150_000)
+    if (name === 'stored') save.mockResolvedValueOnce()
     const end = startSessionAutosave()
     actions.renameLayer('A', name)
     end()
@@ -48,7 +51,7 @@ it('tells once that nothing can be stored, and again after it could', async () =
     ids.push(StatusMessageStore.get().message?.id)
   }
   expect(StatusMessageStore.get().message?.text).toContain('Autosave failed')
-  expect([ids[1] === ids[0], ids[2] === ids[0], ids[3] === ids[0]]).toEqual([true, true, false])
+  expect(ids.map((id) => ids.indexOf(id))).toEqual([0, 0, 2, 2, 4])
 })
 
 it('waits for the end of a drag', async () => {

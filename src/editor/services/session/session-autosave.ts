@@ -18,20 +18,24 @@ let timer: ReturnType<typeof setTimeout> | undefined
 let unsettled: Project | null = null
 let lastWrite: Promise<void> = Promise.resolve()
 
-let isFailing = false
+const TELL_AGAIN_MS = 5 * 60_000
+/** When the user was last told that nothing can be stored; null once it could. */
+let toldAt: number | null = null
 
-/** Once, until a session can be stored again. */
+/** Other messages take the place of this one, so it comes back now and then. */
 function tellFailure(error: unknown) {
   console.error('[persistence] save failed:', error)
-  if (!isFailing) showStatusMessage('Autosave failed: is the disk full? Save the project yourself.', 'error', 20_000)
-  isFailing = true
+  const now = performance.now()
+  if (toldAt !== null && now - toldAt < TELL_AGAIN_MS) return
+  toldAt = now
+  showStatusMessage('Autosave failed: is the disk full? Save the project yourself.', 'error', 20_000)
 }
 
 function startWrite(project: Project, save: (project: Project) => Promise<void>) {
   waiting = null
   unsettled = project
   lastWrite = save(project)
-    .then(() => void (isFailing = false), tellFailure)
+    .then(() => void (toldAt = null), tellFailure)
     .finally(() => unsettled === project && (unsettled = null))
   return lastWrite
 }

@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process'
-import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer, Socket } from 'node:net'
 import os from 'node:os'
 import path from 'node:path'
@@ -52,6 +52,13 @@ it.skipIf(process.platform === 'win32')('takes over from an instance that was ki
   const script = `require('node:net').createServer().listen(${JSON.stringify(socket)}, () => process.kill(process.pid, 'SIGKILL'))`
   spawnSync(process.execPath, ['-e', script])
   expect(existsSync(socket)).toBe(true)
+  const lock = await becomeOnlyInstance(folder, { args: [], workingFolder: '/' }, () => {})
+  expect(lock).not.toBeNull()
+  locks.push(lock!)
+})
+
+it.skipIf(process.platform === 'win32')('starts also with a folder in the place of its socket', async () => {
+  mkdirSync(path.join(folder, 'instance.sock/inner'), { recursive: true })
   const lock = await becomeOnlyInstance(folder, { args: [], workingFolder: '/' }, () => {})
   expect(lock).not.toBeNull()
   locks.push(lock!)

@@ -80,7 +80,7 @@ function handOver(address: string, request: LaunchRequest): Promise<'taken' | 's
   })
 }
 
-/** A socket that nobody answers is left from a crash. Only one process at a time may put its own in that place. */
+/** A socket that nobody answers is left from a crash, and a folder there belongs to nobody. Only one process at a time may put its own in that place. */
 async function takeOver(userData: string, address: string, onFurtherLaunch: (request: LaunchRequest) => void) {
   const turn = path.join(userData, 'instance.turn')
   try {
@@ -94,7 +94,7 @@ async function takeOver(userData: string, address: string, onFurtherLaunch: (req
   }
   try {
     if (await isAnswered(address)) return null
-    if (process.platform !== 'win32') rmSync(address, { force: true })
+    if (process.platform !== 'win32') rmSync(address, { recursive: true, force: true })
     return await listen(address, onFurtherLaunch)
   } finally {
     rmdirSync(turn)

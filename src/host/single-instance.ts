@@ -80,7 +80,10 @@ function handOver(address: string, request: LaunchRequest): Promise<'taken' | 's
   })
 }
 
-/** A socket that nobody answers is left from a crash, and a folder there belongs to nobody. Only one process at a time may put its own in that place. */
+/**
+ * Whatever lies in the socket's place and isn't answered is cleared away, as what a crash has left. Only one process at a
+ * time may put its own there.
+ */
 async function takeOver(userData: string, address: string, onFurtherLaunch: (request: LaunchRequest) => void) {
   const turn = path.join(userData, 'instance.turn')
   try {

@@ -44,6 +44,9 @@ it('keeps tracked points and a solved camera on their pictures when a sequence r
   expect(project().assets[1]).toMatchObject({ duration: 2, sequence: { fps: 24 } })
   expect(layerNamed(id)).toMatchObject({ outPoint: 2, props: { video: { tracking: { fps: 24 } } } })
   expect(layerNamed(id).props).toMatchObject({ video: { tracking: { trackers: [{ samples: { 10: { x: 5 } } }] } } })
+  // Files that are read again may bring the rate of an earlier undo step.
+  actions.replaceAsset('frames', { sequence: { fps: 12, sizes: [1], mime: 'image/png', dir: '/', files: ['1.png'] } })
+  expect(project().assets[1]?.sequence).toMatchObject({ fps: 24, sizes: [1] })
   actions.setSequenceFps('frames', 0)
   expect(project().assets[1]?.sequence?.fps).toBe(1)
 })

@@ -1,17 +1,25 @@
 /** Memory may only have been short for a moment. */
-const RETRY_MS = 5000
+const FIRST_REST_MS = 5000
 
-/** The images that couldn't be read at their address, which are left alone for a while. */
+interface Failure {
+  url: string
+  at: number
+  restMs: number
+}
+
+/** Images that couldn't be read at their address. They are left alone for a while, and twice as long each time. */
 export class FailedImages {
-  readonly #failures = new Map<string, { url: string; at: number }>()
+  readonly #failures = new Map<string, Failure>()
 
   add(key: string, url: string): void {
-    this.#failures.set(key, { url, at: performance.now() })
+    const earlier = this.#failures.get(key)
+    const restMs = earlier?.url === url ? 2 * earlier.restMs : FIRST_REST_MS
+    this.#failures.set(key, { url, at: performance.now(), restMs })
   }
 
   has(key: string, url: string): boolean {
     const failure = this.#failures.get(key)
-    return failure?.url === url && performance.now() - failure.at < RETRY_MS
+    return failure?.url === url && performance.now() < failure.at + failure.restMs
   }
 
   keys(): Iterable<string> {

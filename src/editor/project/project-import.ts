@@ -24,6 +24,7 @@ import { addFolderAncestors } from '../state/layers/folders.ts'
 import { setSelectionScope } from '../state/selection-scope.ts'
 import { copyLayersAsNew } from '../state/layers/layer-copies.ts'
 import { isAssetInUse } from '../state/layers/source-range.ts'
+import { type HistoryPlace, markHistory } from '../state/undo-history.ts'
 import { getFilePath } from '../../media/asset-store/desktop-paths.ts'
 import {
   dedupeDroppedFiles,
@@ -76,7 +77,8 @@ interface ImportBatch {
   askedKeys: Set<string>
   /** The assets that lacked their media before. */
   missing: ReadonlySet<string>
-  addAsset: (asset: Asset) => void
+  /** Where the import began: undo takes it back as one step there. */
+  place: HistoryPlace
   /** Whether the user has gone on working since the import began. */
   hasGoneOn: () => boolean
 }
@@ -151,8 +153,7 @@ async function runImport(...[sequences, files, fps, projectId]: Run) {
   const task = startTask(count === 1 ? 'Importing media' : `Importing ${count} files`, count === 1 ? null : 0)
   const ids: string[] = []
   const missing = new Set(editorStore.getState().project.assets.flatMap(({ id, objectUrl }) => (objectUrl ? [] : id)))
-  const { beginImport } = editorStore.getState()
-  const user = { addAsset: beginImport(), hasGoneOn: watchForWork() }
+  const user = { place: markHistory(), hasGoneOn: watchForWork() }
   const batch: ImportBatch = { projectId, ids, askedKeys: new Set(), missing, ...user }
   const failures: ImportFailure[] = []
   let found: { id: string; file: File } | null = null
@@ -212,7 +213,7 @@ async function existingAsset(
 async function addItem(item: ImportedItem | null, batch: ImportBatch): Promise<string | null> {
   if (item?.type === 'precomp') await afterOpenStep()
   if (!item || !isOpen(batch)) return null
-  addLate(() => keepImport(item, batch.addAsset))
+  addLate(() => keepImport(item), batch.place)
   if (item.type === 'precomp' && !batch.hasGoneOn()) editorStore.getState().openComp(item.id)
   return item.id
 }
@@ -303,6 +304,7 @@ async function importProject(file: File, key: string, batch: ImportBatch): Promi
     const { addLutFile, mergeProjectAsFolder, setWorkArea, project: present } = editorStore.getState()
     const remarks = [unknownLayersText(project.compositions), hasSameColors(project, present) ? '' : OTHER_COLORS]
     void tellWhatIsMissing({ assets, compositions: comps }, remarks)
+    // The newest step: undo of what was done since the import began would take the work areas back.
     return addLate(() => {
       const folderId = mergeProjectAsFolder(name, comps, assets, key, folders)
       // Their ids come from their contents, so the effects find them as they are.

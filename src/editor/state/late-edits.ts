@@ -1,9 +1,10 @@
+import { batchChanges } from '../../base/observable-store.ts'
 import type { Project } from '../../document/records/document-types.ts'
 import type { Layer } from '../../document/records/layer-types.ts'
 import { findComp } from './document-lookups.ts'
 import { endLayerStylePreview, endTextStylePreview } from './previews.ts'
 import { getState } from './store-state.ts'
-import { keepRedoSteps, runInUndoBatch } from './undo-history.ts'
+import { addToHistory, type HistoryPlace, markHistory, withoutRecording } from './undo-history.ts'
 
 interface Item {
   id: string
@@ -35,29 +36,32 @@ function withAdditions(project: Project, before: Project, after: Project): Proje
   return {
     ...project,
     compositions: [...compositions, ...addedTo(before.compositions, after.compositions)],
-    assets: [...project.assets, ...addedTo(before.assets, after.assets)],
+    assets:
+      project.assets === before.assets ? after.assets : [...project.assets, ...addedTo(before.assets, after.assets)],
     ...(folders.length > 0 && { folders: [...(project.folders ?? []), ...folders] }),
     ...(lutFiles.length > 0 && { lutFiles: [...(project.lutFiles ?? []), ...lutFiles] }),
   }
 }
 
 /**
- * One undo step for what arrives by itself, such as a film that was read for seconds. What the user has undone meanwhile
- * can still be redone: `rewrite` makes the change there, too.
+ * One undo step for what arrives by itself, such as a film that was read for seconds. It is the newest, or lies where the
+ * import began. `rewrite` makes the change in all that was done since or can be redone.
  */
 export function changeLate<Result>(
   change: () => Result,
   rewrite: (project: Project, before: Project, after: Project) => Project,
+  place = markHistory(),
 ): Result {
   // The step would lead back to what is only tried out, such as a font under the pointer.
   endTextStylePreview()
   endLayerStylePreview()
-  const { project: before } = getState()
-  const result = runInUndoBatch(change)
-  const { project: after } = getState()
-  if (after !== before) keepRedoSteps(before, (project) => rewrite(project, before, after))
+  const before = getState()
+  const result = withoutRecording(() => batchChanges(change))
+  const { project } = getState()
+  if (project !== before.project) addToHistory(place, before, project, (step) => rewrite(step, before.project, project))
   return result
 }
 
 /** The same for what is only added. */
-export const addLate = <Result>(add: () => Result): Result => changeLate(add, withAdditions)
+export const addLate = <Result>(add: () => Result, place?: HistoryPlace): Result =>
+  changeLate(add, withAdditions, place)

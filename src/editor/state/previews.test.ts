@@ -14,6 +14,7 @@ import {
   revertCompSettingsPreview,
 } from './previews.ts'
 import { actions, activeComp, layerNamed, openTestComp, testLayer } from './testing/test-store.ts'
+import { markHistory } from './undo-history.ts'
 
 const fontOfTitle = () => {
   const { props } = layerNamed('title')
@@ -83,11 +84,11 @@ it('shows settings of a composition from the saved ones each time, and holds und
 it('leaves the undo steps from before it alone, also when an import joins them while settings are tried out', () => {
   const resize = (by: number) => (comp: Composition) => void (comp.width += by)
   const { width } = activeComp()
-  const addAsset = actions.beginImport()
+  const place = markHistory()
   actions.renameComp('comp', 'Renamed')
   beginCompSettingsPreview('comp')
   previewCompSettings(resize(100), resize(-100))
-  addAsset({ id: 'picture', name: 'Picture', type: 'image' })
+  addLate(() => actions.addAsset({ id: 'picture', name: 'Picture', type: 'image' }), place)
   revertCompSettingsPreview()
   const widths = [activeComp().width]
   while (editorStore.getState().project.assets.length > 0) {

@@ -1,4 +1,4 @@
-import type { Composition, Project } from '../../document/records/document-types.ts'
+import type { Composition } from '../../document/records/document-types.ts'
 import type { Layer, TextProps } from '../../document/records/layer-types.ts'
 import { clampTimeToComp } from './comp-times.ts'
 import { changeDocumentWithoutUndo, replaceDocument } from './document-commit.ts'
@@ -6,7 +6,7 @@ import { findActiveLayer, findComp } from './document-lookups.ts'
 import type { EditorStoreState } from './editor-store-types.ts'
 import { changeKeepingParticleLives } from './layers/particle-lives.ts'
 import { applyUpdater, getState } from './store-state.ts'
-import { markHistory, withoutRecording } from './undo-history.ts'
+import { type HistoryPlace, markHistory, rewriteHistory, withoutRecording } from './undo-history.ts'
 
 // A choice that is shown before it is made, such as a font under the pointer. The document really holds it meanwhile;
 // what stood there before is kept by reference and comes back as the same records.
@@ -22,7 +22,7 @@ interface CompAtTime {
 
 /** The composition and the time without the preview. */
 interface CompSettingsPreview extends CompAtTime {
-  shown?: CompAtTime & { takeBack: CompChange; rewriteSteps: ReturnType<typeof markHistory> }
+  shown?: CompAtTime & { takeBack: CompChange; since: HistoryPlace }
 }
 
 let textStyles: Map<string, TextProps> | null = null
@@ -144,7 +144,7 @@ function withEditsMadeMeanwhile({ shown, ...saved }: CompSettingsPreview): CompA
   if (!shown) return { comp: findComp(project, compId) ?? saved.comp, currentTime }
   const takeBack = (comp: Composition) => changeKeepingParticleLives(comp, shown.takeBack)
   const without = (comp: Composition) => (comp === shown.comp ? saved.comp : applyUpdater(comp, takeBack))
-  shown.rewriteSteps((step): Project => ({
+  rewriteHistory(shown.since, (step) => ({
     ...step,
     compositions: step.compositions.map((comp) => (comp.id === compId ? without(comp) : comp)),
   }))
@@ -161,7 +161,7 @@ export function previewCompSettings(change: CompChange, takeBack: CompChange): v
   replaceComp(saved.comp, saved.currentTime, change)
   const { project, currentTime } = getState()
   const comp = findComp(project, saved.comp.id) ?? saved.comp
-  compSettings = { ...saved, shown: { comp, currentTime, takeBack, rewriteSteps: markHistory() } }
+  compSettings = { ...saved, shown: { comp, currentTime, takeBack, since: markHistory() } }
 }
 
 export function revertCompSettingsPreview(): void {

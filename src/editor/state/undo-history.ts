@@ -100,51 +100,48 @@ export function jumpInHistory(
   return step
 }
 
-/** Answers what rewrites the undo steps that are added from now on, but for one that takes an earlier place. */
-export function markHistory(): (rewrite: (project: Project) => Project) => void {
-  const earlier = new WeakSet(undoStack)
-  return (rewrite) => {
-    const last = undoStack.findLastIndex((step) => earlier.has(step))
-    for (const step of undoStack.slice(last + 1)) step.project = rewrite(step.project)
-  }
+/** Such as where an import began, with the step that was added there since. */
+export interface HistoryPlace {
+  readonly earlier: WeakSet<UndoStep>
+  added?: UndoStep
+}
+
+/** The present place. A drag that goes on is not over: what is added here lies before it. */
+export function markHistory(): HistoryPlace {
+  return { earlier: new WeakSet(isBatchRecorded ? undoStack.slice(0, -1) : undoStack) }
+}
+
+const stepsSince = ({ earlier }: HistoryPlace) =>
+  undoStack.slice(undoStack.findLastIndex((step) => earlier.has(step)) + 1)
+
+/** Rewrites the undo steps that were made since. */
+export function rewriteHistory(from: HistoryPlace, rewrite: (project: Project) => Project): void {
+  for (const step of stepsSince(from)) step.project = rewrite(step.project)
 }
 
 /**
- * Keeps this place in the history for what a long task brings, such as files that are read while the user goes on: it is
- * one step there, and all that was done since holds it, too. So undo takes back the last edit, not the file that came
- * after it. Answers what adds something everywhere, and answers the present project with it.
+ * Makes what a long task brought one step at its place, such as a file that was read while the user went on; `rewrite`
+ * gives it to all that was done since or can be redone. So undo takes back the last edit, not the file that came after it.
  */
-export function reserveUndoStep(): (present: SelectionSnapshot, add: (project: Project) => Project) => Project {
-  // A drag that goes on is not over: what is added now lies before it, too.
-  const earlier = new WeakSet(isBatchRecorded ? undoStack.slice(0, -1) : undoStack)
-  let own: UndoStep | null = null
-  return (present, add) => {
-    if (!own || !undoStack.includes(own)) {
-      const next = undoStack.findIndex((step) => !earlier.has(step))
-      own = { ...snapshotOf(undoStack[next] ?? present), isByClient: false }
-      undoStack.splice(next < 0 ? undoStack.length : next, 0, own)
-      dropOldest(undoStack)
-    }
-    const later = undoStack.slice(undoStack.indexOf(own) + 1)
-    const projects = new Map([[present.project, add(present.project)]])
-    for (const step of new Set([...later, ...redoStack, ...later.flatMap(({ redone = [] }) => redone)])) {
-      const known = projects.get(step.project) ?? add(step.project)
-      projects.set(step.project, known)
-      step.project = known
-    }
-    return projects.get(present.project)!
+export function addToHistory(
+  place: HistoryPlace,
+  before: SelectionSnapshot,
+  after: Project,
+  rewrite: (project: Project) => Project,
+): void {
+  const later = stepsSince(place)
+  if (!place.added || !undoStack.includes(place.added)) {
+    place.added = { ...snapshotOf(later[0] ?? before), isByClient: false }
+    place.earlier.add(place.added)
+    undoStack.splice(undoStack.length - later.length, 0, place.added)
+    dropOldest(undoStack)
   }
-}
-
-/**
- * After a step that the user hasn't made: what could be redone before it can still be, with what the step brought. Does
- * nothing when the newest step doesn't lead back to `before`.
- */
-export function keepRedoSteps(before: Project, rewrite: (project: Project) => Project): void {
-  const step = undoStack.at(-1)
-  if (step?.project !== before || !step.redone) return
-  redoStack.push(...step.redone.map((undone) => ({ ...undone, project: rewrite(undone.project) })))
-  step.redone = []
+  const projects = new Map([[before.project, after]])
+  for (const step of [...later, ...redoStack, ...later.flatMap(({ redone = [] }) => redone)]) {
+    const changed = projects.get(step.project) ?? rewrite(step.project)
+    projects.set(step.project, changed)
+    step.project = changed
+  }
 }
 
 /** By id, all media that the present project shows, or that undo or redo can still bring back; each as it was last. */

@@ -19,9 +19,9 @@ interface ImportedComposition {
 /** What a file has become. Its media are stored, but the project only changes with `keepImport`. */
 export type ImportedItem = Asset | ImportedComposition
 
-/** One undo step, unless `addAsset` has another way; nothing for what the project holds already. */
-export function keepImport(item: ImportedItem, addAsset = editorStore.getState().addAsset): void {
-  const { project, mergeProjectAsFolder, moveItemsToFolder } = editorStore.getState()
+/** Does nothing for what the project holds already. */
+export function keepImport(item: ImportedItem): void {
+  const { project, addAsset, mergeProjectAsFolder, moveItemsToFolder } = editorStore.getState()
   if (item.type !== 'precomp') {
     if (!project.assets.some(({ id }) => id === item.id)) addAsset({ ...item, name: clampName(item.name) })
   } else if (item.folder) {

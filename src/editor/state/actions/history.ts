@@ -19,7 +19,7 @@ import { selectionActions } from './selection.ts'
 interface HistoryActions {
   undo: () => void
   redo: () => void
-  /** Takes back what the open batch has changed, such as a cancelled drag. Media imported meanwhile stay. */
+  /** Takes back what the open batch has changed, such as a cancelled drag. What was imported meanwhile stays. */
   revertBatch: () => void
   /** The same for the newest step, if it leads back to this project. */
   revertStep: (before: Project) => void
@@ -48,11 +48,6 @@ function restore({ project, workAreas }: UndoSnapshot) {
   const present = getState().project
   const records = { project: withPresentFolders(project, present), workAreas }
   replaceDocument(records, { adjust: (draft) => fitToDocument(draft, present.activeCompId) })
-}
-
-function restoreButAssets({ project, workAreas }: UndoSnapshot) {
-  const { assets } = getState().project
-  restore({ project: project.assets === assets ? project : { ...project, assets }, workAreas })
 }
 
 function jump(direction: 'undo' | 'redo') {
@@ -115,7 +110,7 @@ function fitToDocument(draft: EditorStoreState, leftCompId: string) {
 export const historyActions: HistoryActions = {
   undo: () => jump('undo'),
   redo: () => jump('redo'),
-  revertBatch: () => revertUndoBatch(restoreButAssets),
-  revertStep: (before) => revertUndoStep(before, restoreButAssets),
+  revertBatch: () => revertUndoBatch(restore),
+  revertStep: (before) => revertUndoStep(before, restore),
   snapshotBeforeTrackingRun: () => recordUndoSnapshot(getState()),
 }

@@ -2,16 +2,23 @@ import { beforeEach, expect, it } from 'vitest'
 import { generateId } from '../../../base/ids.ts'
 import { createComposition, staticProperty } from '../../../document/layers/layer-factory.ts'
 import { composeLayerMatrix2D } from '../../../document/layers/layer-matrices.ts'
-import type { Asset, Project } from '../../../document/records/document-types.ts'
+import type { Asset, Composition, Project } from '../../../document/records/document-types.ts'
 import type { CameraTrack } from '../../../document/records/tracking-types.ts'
 import { editorStore } from '../editor-store.ts'
-import { beginUndoBatch, endUndoBatch } from '../undo-history.ts'
+import { addLate } from '../late-edits.ts'
+import { beginUndoBatch, endUndoBatch, markHistory } from '../undo-history.ts'
 import { actions, activeComp, layerNamed, layerNames, openTestComp, testLayer } from '../testing/test-store.ts'
 
 const clip: Asset = { id: 'clip', name: 'clip', type: 'video', duration: 6 }
 const project = (): Project => editorStore.getState().project
 const folderNames = () => project().folders?.map(({ name }) => name)
 const compNames = () => project().compositions.map(({ name }) => name)
+
+function beginImport() {
+  const place = markHistory()
+  return (item: Asset | Composition) =>
+    addLate(() => ('layers' in item ? actions.addComposition(item) : actions.addAsset(item)), place)
+}
 
 beforeEach(() => {
   const video = testLayer('video', 'video', {}, { assetId: 'clip' })
@@ -53,7 +60,8 @@ it('keeps tracked points and a solved camera on their pictures when a sequence r
 
 it('undoes edits one by one while an import goes on, and the import as a whole', () => {
   const assetIds = () => project().assets.map(({ id }) => id)
-  const add = actions.beginImport()
+  const poster = createComposition({ name: 'Poster' })
+  const add = beginImport()
   const picture = (id: string): Asset => ({ id, name: id, type: 'image' })
   actions.renameComp('comp', 'First')
   add(picture('a'))
@@ -62,19 +70,25 @@ it('undoes edits one by one while an import goes on, and the import as a whole',
   add(picture('b'))
   endUndoBatch()
   actions.undo()
-  add(picture('c'))
-  expect([compNames(), assetIds()]).toEqual([['First'], ['clip', 'a', 'b', 'c']])
+  add(poster)
+  expect([compNames(), assetIds()]).toEqual([
+    ['First', 'Poster'],
+    ['clip', 'a', 'b'],
+  ])
   actions.redo()
-  expect([compNames(), assetIds()]).toEqual([['Second'], ['clip', 'a', 'b', 'c']])
+  expect(compNames()).toEqual(['Second', 'Poster'])
   actions.undo()
   actions.undo()
-  expect([compNames(), assetIds()]).toEqual([['Comp 1'], ['clip', 'a', 'b', 'c']])
+  expect([compNames(), assetIds()]).toEqual([
+    ['Comp 1', 'Poster'],
+    ['clip', 'a', 'b'],
+  ])
   actions.undo()
-  expect(assetIds()).toEqual(['clip'])
+  expect([compNames(), assetIds()]).toEqual([['Comp 1'], ['clip']])
 })
 
 it('loses no edit when an import joins a full history that is then undone and redone', () => {
-  const add = actions.beginImport()
+  const add = beginImport()
   for (let step = 1; step <= 60; step++) actions.renameComp('comp', `Name ${step}`)
   add({ id: 'a', name: 'a', type: 'image' })
   for (let step = 0; step < 70; step++) actions.undo()
@@ -86,7 +100,7 @@ it('takes a drag back as a whole, also when an import began and brought a file i
   const dragWithImport = () => {
     beginUndoBatch()
     actions.renameComp('comp', 'Half-way')
-    actions.beginImport()({ id: generateId('asset'), name: 'Picture', type: 'image' })
+    beginImport()({ id: generateId('asset'), name: 'Picture', type: 'image' })
     actions.renameComp('comp', 'Released')
   }
   dragWithImport()

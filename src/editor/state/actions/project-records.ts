@@ -12,15 +12,12 @@ import { keepPictureSizes, keepPlacesBesideMiddle } from '../layers/picture-size
 import { clampProjectLayersToSources, keepSoundsWhole, lengthWithMedia } from '../layers/source-range.ts'
 import { clampName, uniqueName } from '../names.ts'
 import { applyUpdater, getState } from '../store-state.ts'
-import { reserveUndoStep } from '../undo-history.ts'
 import { copyRecord } from '../working-copy.ts'
 
 type AssetPatch = Partial<Omit<Asset, 'id'>>
 
 interface ProjectRecordActions {
   addAsset: (asset: Asset) => void
-  /** Answers what adds the assets of an import while the user goes on: in one undo step, which is where it began. */
-  beginImport: () => (asset: Asset) => void
   renameAsset: (assetId: string, name: string) => void
   /** Answers false when the new media are too short for the layers. These stay, and the asset is as long as they need. */
   replaceAsset: (assetId: string, patch: AssetPatch) => boolean
@@ -106,26 +103,11 @@ function replaceAsset(assetId: string, patch: AssetPatch): boolean {
   return duration <= (patch.duration ?? duration)
 }
 
-function beginImport() {
-  const addToHistory = reserveUndoStep()
-  return (asset: Asset) => {
-    // Undo steps that share a list go on sharing it.
-    const lists = new Map<readonly Asset[], Asset[]>()
-    const withAsset = (project: Project): Project => {
-      const assets = lists.get(project.assets) ?? [...project.assets, asset]
-      lists.set(project.assets, assets)
-      return { ...project, assets }
-    }
-    replaceDocument({ project: addToHistory(getState(), withAsset) })
-  }
-}
-
 export const projectRecordActions: ProjectRecordActions = {
   addAsset: (asset) =>
     changeDocument(({ project }) => {
       project.assets.push(copyRecord(asset))
     }),
-  beginImport,
   renameAsset: renameItem,
   replaceAsset,
   createFolder,

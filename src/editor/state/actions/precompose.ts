@@ -16,8 +16,7 @@ import { deselectLayers, takeOutLayers } from '../layers/layer-removal.ts'
 import { copyNeededLayers, mutedCopy, trackedCopy } from '../layers/needed-copies.ts'
 import { bakeLostSources, redirectLinks } from '../layers/property-links.ts'
 import { goesWithSource, hasOwnSource, pathOnPrecomp, TRANSPARENT, wrapLayerSource } from '../layers/source-comp.ts'
-import { deselectKeyframes } from '../properties/keyframe-refs.ts'
-import { getPropertyAtPath } from '../properties/property-access.ts'
+import { deselectLostKeyframes } from '../selection-cleanup.ts'
 import { copyRecord, plainRecord } from '../working-copy.ts'
 
 export interface PrecomposeOptions {
@@ -208,7 +207,7 @@ function leaveOnLayer(draft: EditorStoreState, comp: Composition, source: Layer,
     })
   }
   draft.project.compositions.push(inner)
-  deselectKeyframes(draft, ({ layerId, path }) => layerId === source.id && !getPropertyAtPath(layer, path))
+  deselectLostKeyframes(draft)
   draft.selectedLayerIds = [source.id]
   return inner.id
 }

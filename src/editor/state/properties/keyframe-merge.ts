@@ -10,37 +10,28 @@ import { halfFrame } from './shown-keyframe.ts'
 /** How near keyframes are that their row shows on one frame. */
 export const frameReach = () => Math.max(KEY_TIME_TOLERANCE, halfFrame() - KEY_TIME_TOLERANCE)
 
-/** Without those that are shown on the same frames as the added ones. */
-function withoutTwins(present: readonly Keyframe[], added: readonly Keyframe[]): Keyframe[] {
-  const reach = frameReach()
-  let next = 0
-  return present.filter(({ time }) => {
-    while (next < added.length && added[next]!.time < time - reach) next++
-    return !(added[next] && added[next]!.time <= time + reach)
-  })
-}
-
 /**
- * The keyframes that give way to moved ones of their property: others at the same times, or within `reach` of them, and
- * all but the last of moved ones that meet.
+ * What stays of a property's keyframes when some of them were moved or added: not others at the same times, or within
+ * `reach` of them, and of moved ones that meet the last.
  */
-export function coveredKeyframes(
+export function withoutCovered(
   keyframes: readonly Keyframe[],
   movedIds: ReadonlySet<string>,
   reach = KEY_TIME_TOLERANCE,
 ): Keyframe[] {
+  const byTime = keyframes.toSorted((a, b) => a.time - b.time)
   function hasMovedBeside(index: number, step: 1 | -1, distance: number): boolean {
-    const { time } = keyframes[index]!
-    for (let other = index + step; keyframes[other]; other += step) {
-      if (Math.abs(keyframes[other]!.time - time) > distance) return false
-      if (movedIds.has(keyframes[other]!.id)) return true
+    const { time } = byTime[index]!
+    for (let other = index + step; byTime[other]; other += step) {
+      if (Math.abs(byTime[other]!.time - time) > distance) return false
+      if (movedIds.has(byTime[other]!.id)) return true
     }
     return false
   }
-  return keyframes.filter(({ id }, index) =>
+  return byTime.filter(({ id }, index) =>
     movedIds.has(id)
-      ? hasMovedBeside(index, 1, KEY_TIME_TOLERANCE)
-      : hasMovedBeside(index, -1, reach) || hasMovedBeside(index, 1, reach),
+      ? !hasMovedBeside(index, 1, KEY_TIME_TOLERANCE)
+      : !hasMovedBeside(index, -1, reach) && !hasMovedBeside(index, 1, reach),
   )
 }
 
@@ -68,9 +59,10 @@ export function addKeyframeCopies(
 ): void {
   const present = plainRecord(property.keyframes)
   const added = copies.map(({ copy }) => copy).sort((a, b) => a.time - b.time)
+  const together = [...present, ...added]
   const keyframes = keepsTwins
-    ? [...present, ...added]
-    : arrangeKeyframes(added, [...withoutTwins(present, added), ...added])
+    ? together
+    : arrangeKeyframes(added, withoutCovered(together, new Set(added.map(({ id }) => id)), frameReach()))
   property.keyframes = arrangeKeyframes(present, keyframes)
   const text = keyedTextOf(layer, path)
   if (!text) return

@@ -1,6 +1,4 @@
-import type { EditorStoreState, KeyframeRef } from '../editor-store-types.ts'
-import { keepOnly } from '../selection-cleanup.ts'
-import { plainRecord } from '../working-copy.ts'
+import type { KeyframeRef } from '../editor-store-types.ts'
 import { propertyRowKey } from '../selection-records.ts'
 
 /** Keyframes of one property. */
@@ -39,8 +37,4 @@ export function itemsByProperty<Item extends KeyframeRef>(items: readonly Item[]
     group.byId.set(kfId, item)
   }
   return groups
-}
-
-export function deselectKeyframes(draft: EditorStoreState, isGone: (ref: KeyframeRef) => boolean): void {
-  draft.selectedKeyframes = keepOnly(plainRecord(draft.selectedKeyframes), (ref) => !isGone(ref))
 }

@@ -1,7 +1,7 @@
 import { findActiveLayer } from '../../state/document-lookups.ts'
 import type { KeyframeRef } from '../../state/editor-store-types.ts'
 import { editorStore } from '../../state/editor-store.ts'
-import { coveredKeyframes } from '../../state/properties/keyframe-merge.ts'
+import { withoutCovered } from '../../state/properties/keyframe-merge.ts'
 import { groupByProperty } from '../../state/properties/keyframe-refs.ts'
 import { KeyframeSet } from '../../state/properties/keyframe-set.ts'
 import { getPropertyAtPath } from '../../state/properties/property-access.ts'
@@ -13,9 +13,8 @@ export function replacedKeyframes(dragged: readonly KeyframeRef[], reach?: numbe
   for (const { layerId, path, ids } of groupByProperty(dragged)) {
     const layer = findActiveLayer(project, layerId)
     const keyframes = (layer && getPropertyAtPath(layer, path)?.keyframes) ?? []
-    for (const { id } of coveredKeyframes(keyframes, ids, reach)) {
-      if (!ids.has(id)) replaced.add({ layerId, path, kfId: id })
-    }
+    const kept = new Set(withoutCovered(keyframes, ids, reach))
+    for (const key of keyframes) if (!kept.has(key)) replaced.add({ layerId, path, kfId: key.id })
   }
   return replaced
 }

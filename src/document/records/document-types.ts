@@ -59,7 +59,7 @@ export interface Asset {
   importKey?: string
   /** Bytes of the file that the other members tell of, when it was exchanged on the disk after the import. */
   readSize?: number
-  /** Where this page or worker reads the bytes; set while the editor runs, never saved. */
+  /** Where this page or worker reads the bytes; set anew when a project is read. */
   objectUrl?: string
   width?: number
   height?: number

@@ -85,10 +85,6 @@ export class VideoEntry {
     return (await this.#readFrame(time)) ?? played
   }
 
-  pause(): void {
-    if (!this.#video.paused) this.#video.pause()
-  }
-
   destroy(): void {
     this.#video.removeAttribute('src')
     this.#video.load()
@@ -135,7 +131,6 @@ export class VideoEntry {
       this.#isReady = video.readyState >= HTMLMediaElement.HAVE_CURRENT_DATA
       if (!this.#isReady || this.#isUnplayable) return null
     }
-    this.pause()
     const end = Number.isFinite(video.duration) ? video.duration : time
     const target = Math.max(0, Math.min(time, end - 0.001))
     if (Math.abs(video.currentTime - target) <= SAME_POSITION) return video

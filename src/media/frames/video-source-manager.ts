@@ -43,7 +43,6 @@ interface Seek {
 const MAX_FLOW_TIMES = 1_000_000
 /** Each takes some seconds at most. */
 const MAX_TRIES = 10
-const assetIdOf = (key: string) => key.split('::', 1)[0]!
 
 /**
  * Gives every reader of media one decoded frame per key, at an exact time of the medium. Each open film holds a decoder
@@ -105,10 +104,9 @@ export class VideoSourceManager implements VideoSources {
     return null
   }
 
-  get(key: string, url?: string, sequence?: SequenceInfo): DrawableSource | null {
+  get(key: string): DrawableSource | null {
     const presented = this.#presented.get(key)
-    if (presented) return presented.source
-    return (url ? this.#ensure(key, url, sequence) : this.#entries.get(key))?.drawable ?? null
+    return presented ? presented.source : (this.#entries.get(key)?.drawable ?? null)
   }
 
   frameStampOf(key: string): number | null {
@@ -130,19 +128,16 @@ export class VideoSourceManager implements VideoSources {
   }
 
   assetIds(): string[] {
-    return [...new Set([...this.#entries.keys()].map(assetIdOf))]
+    return [...this.#entries.keys()]
   }
 
-  /** Releases a key and all that begin with it and "::". */
   evict(key: string): void {
     this.#epoch++
     this.#flow.clear()
     this.#presented.clear()
     this.#flowTimes.delete(key)
     this.#urls.delete(key)
-    for (const known of [...this.#entries.keys()]) {
-      if (known === key || known.startsWith(`${key}::`)) this.#close(known)
-    }
+    this.#close(key)
   }
 
   destroy(): void {
@@ -153,10 +148,6 @@ export class VideoSourceManager implements VideoSources {
     this.#flowTimes.clear()
     this.#urls.clear()
     this.#latestScrub.clear()
-  }
-
-  pauseAll(): void {
-    for (const entry of this.#entries.values()) if (entry instanceof VideoEntry) entry.pause()
   }
 
   #close(key: string) {

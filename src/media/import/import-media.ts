@@ -23,6 +23,9 @@ import { hasTheoraPictures } from './refusals.ts'
 export const DEFAULT_SEQUENCE_FPS = 30
 const KIND_NAMES = { image: 'a still image', video: 'a video', audio: 'a sound' }
 
+/** What isn't about its media, and stays when these are replaced. */
+type OwnMember = 'id' | 'name' | 'folderId' | 'labelColor' | 'colorSpace' | 'importedId'
+
 /** What `replaceAsset` changes; members that the new media don't have are undefined. */
 export type AssetMediaChange = Partial<Omit<Asset, 'id'>>
 
@@ -121,9 +124,11 @@ async function storeAsset({ blob, record, probe }: ReadMedia, name: string, impo
 async function replaceMedia(asset: Asset, { blob, record }: ReadMedia, importKey: string): Promise<AssetMediaChange> {
   await replaceStoredMedia(asset, blob, importKey, isOnDisk(record))
   const objectUrl = (await getAssetObjectUrl(asset.id)) ?? undefined
-  const cleared = { fps: undefined, hdr: undefined, sequence: undefined, filePath: undefined, duration: undefined }
-  const facts = { vector: undefined, placeInDocument: undefined, readSize: undefined }
-  return { ...cleared, ...facts, ...record, importKey, objectUrl }
+  const cleared = { width: undefined, height: undefined, duration: undefined, fps: undefined, hasAudio: undefined }
+  const facts = { hdr: undefined, vector: undefined, placeInDocument: undefined, readSize: undefined }
+  const places = { filePath: undefined, sequence: undefined }
+  const all = { ...cleared, ...facts, ...places, ...record, importKey, objectUrl }
+  return all satisfies Record<Exclude<keyof Asset, OwnMember>, unknown>
 }
 
 /** Then the project remembers the place, and the media need not be copied. */

@@ -55,9 +55,7 @@ export class PreviewMediaServer {
 
   /** Drops the media of an asset that were replaced. */
   evict(assetId: string): void {
-    for (const key of this.#sequences.keys()) {
-      if (key === assetId || key.startsWith(`${assetId}::`)) this.#sequences.delete(key)
-    }
+    this.#sequences.delete(assetId)
     this.#videos.evict(assetId)
   }
 

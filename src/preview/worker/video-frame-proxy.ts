@@ -79,25 +79,20 @@ export class VideoFrameProxy implements VideoSources {
   }
 
   assetIds(): string[] {
-    return [...new Set([...this.#frames.keys()].map((key) => key.split('::', 1)[0]!))]
+    return [...this.#frames.keys()]
   }
 
-  evict(assetId: string): void {
-    const keys = new Set([...this.#frames.keys(), ...this.#positions.keys(), ...this.#seeks.keys()])
-    for (const key of keys) if (key === assetId || key.startsWith(`${assetId}::`)) this.#forget(key)
-  }
-
-  destroy(): void {
-    for (const key of [...this.#frames.keys(), ...this.#seeks.keys()]) this.#forget(key)
-    this.#positions.clear()
-  }
-
-  #forget(key: string) {
+  evict(key: string): void {
     const held = this.#frames.get(key)
     if (held) closeMediaResult(held)
     this.#frames.delete(key)
     this.#positions.delete(key)
     this.#seeks.delete(key)
+  }
+
+  destroy(): void {
+    for (const key of [...this.#frames.keys(), ...this.#seeks.keys()]) this.evict(key)
+    this.#positions.clear()
   }
 
   async #seek(key: string, seek: Seek, flow: FrameFlowOptions | undefined): Promise<DrawableSource | null> {
@@ -126,7 +121,7 @@ export class VideoFrameProxy implements VideoSources {
     if (answer.unchanged && held) held.incomplete = answer.incomplete
     else {
       if (held) closeMediaResult(held)
-      else for (const idle of this.#idle.take((other) => this.#seeks.has(other))) this.#forget(idle)
+      else for (const idle of this.#idle.take((other) => this.#seeks.has(other))) this.evict(idle)
       this.#frames.set(key, answer)
     }
     this.#positions.set(key, position)

@@ -28,8 +28,7 @@ function replaceParts(project: Project, replace: (part: unknown) => unknown): Pr
 
 /** `keyOf` is told each part. */
 export function outlineOf(project: Project, keyOf: (part: object) => string): SessionOutline {
-  const assets = project.assets.map(({ objectUrl: _url, ...asset }) => asset)
-  return { outline: replaceParts({ ...project, assets }, (part) => keyOf(part as object)) }
+  return { outline: replaceParts(project, (part) => keyOf(part as object)) }
 }
 
 export function partKeysOf(session: StoredSession | undefined): string[] {

@@ -124,7 +124,7 @@ function createCheckpoint(): GpuRecoveryCheckpoint {
   const { project, currentTime, previewResolution, workAreas, docVersion } = editorStore.getState()
   const { fileName, filePath, savedVersion } = SavedFileStore.get()
   return {
-    project: { ...project, assets: project.assets.map(({ objectUrl: _url, ...asset }) => asset) },
+    project,
     time: currentTime,
     resolution: previewResolution,
     workAreas,

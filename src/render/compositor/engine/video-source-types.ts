@@ -32,10 +32,7 @@ export interface FrameFlowOptions {
   unsupported?: string
 }
 
-/**
- * Decoded frames by source key: an asset id, or an asset id followed by "::" and a suffix where one asset
- * is needed at several times.
- */
+/** Decoded frames, one at a time for each key, which is the id of an asset. */
 export interface VideoSources {
   /** The frame at a time of the medium, or null when it was dropped meanwhile. Seeks of one key run in order. */
   seekExact(
@@ -52,6 +49,6 @@ export interface VideoSources {
   frameStampOf(key: string): number | null
   hdrFrameOf(key: string): FloatImage | null
   assetIds(): string[]
-  evict(assetId: string): void
+  evict(key: string): void
   destroy(): void
 }

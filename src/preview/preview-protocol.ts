@@ -126,7 +126,6 @@ export type PreviewWorkerCall =
       revision: number
     }
   | { type: 'evict'; assetId: string }
-  | { type: 'release'; keepAssetIds: string[] }
   | ({ type: 'sample'; id: number; time: number; resolution: number } & ProjectUpdate & Vec2)
   | ({ type: 'alpha'; id: number; time: number; layerId: string; compId?: string } & ProjectUpdate)
   | ({ type: 'render' } & RenderRequest)

@@ -15,6 +15,8 @@ import { editorStore } from '../state/editor-store.ts'
 import { enterModalWindow } from '../state/modal-gate.ts'
 import { getSelectionScope, setSelectionScope } from '../state/selection-scope.ts'
 import { beginUndoBatch, endUndoBatch } from '../state/undo-history.ts'
+import { ensureAssetPcm } from '../../sound/audio-analysis.ts'
+import { keptSound } from '../../sound/sound-store.ts'
 import { wavUrl } from '../../sound/testing/wav-url.ts'
 import { linkAssetMedia, readAssetMedia, revokeUnusedAssetUrls } from '../../media/asset-store/asset-media.ts'
 import { splitSequenceBlob } from '../../media/asset-store/disk-sequence.ts'
@@ -383,15 +385,22 @@ describe('the project panel', () => {
     end()
   })
 
-  it('brings back the media of an earlier project when undo leads to it', async () => {
+  it.each([
+    ['a new', () => store().newProject()],
+    ['another', () => installProject(createProject(), null)],
+  ])('lets go of media for %s project, and brings them back when undo leads to them', async (_which, open) => {
     const end = keepMediaWithUndo()
-    await importFiles([await png('logo.png', 3)])
-    store().createFolder('Pictures', null)
-    installProject(createProject(), null)
+    const sound = await (await fetch(wavUrl([0, 1], [0, 1]))).blob()
+    await importFiles([new File([sound], 'beep.wav', { type: 'audio/wav' })])
+    const { id, objectUrl } = store().project.assets[0]!
+    await ensureAssetPcm(id, objectUrl)
+    expect(keptSound(objectUrl!)).toBeDefined()
+    store().createFolder('Sounds', null)
+    open()
+    await vi.waitFor(() => expect(keptSound(objectUrl!)).toBeUndefined())
+    await expect(fetch(objectUrl!)).rejects.toThrow('Failed to fetch')
     store().undo()
-    const [asset] = store().project.assets
     await vi.waitFor(async () => expect((await fetch(store().project.assets[0]!.objectUrl!)).ok).toBe(true))
-    expect(asset!.name).toBe('logo')
     end()
   })
 

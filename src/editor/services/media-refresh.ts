@@ -2,7 +2,6 @@ import { isSameValue } from '../../base/same-value.ts'
 import type { Asset, Composition, Project } from '../../document/records/document-types.ts'
 import { onPageEvent } from '../kit/page-events.ts'
 import { showStatusMessage } from './feedback/status-message.ts'
-import { onProjectAssetsSet } from './session/startup-project.ts'
 import { withOtherMedia } from '../state/actions/project-records.ts'
 import { replaceDocument } from '../state/document-commit.ts'
 import { findComp } from '../state/document-lookups.ts'
@@ -26,22 +25,22 @@ const compared = new WeakSet<Blob>()
 let last: Promise<void> = Promise.resolve()
 
 /** After those that run already. */
-const refreshInTurn = () => (last = last.then(refreshChangedMedia))
+export const refreshChangedMedia = (): Promise<void> => (last = last.then(refreshPresentMedia))
 
 /**
  * Files that another program, or a render, writes anew can't be read any more as they were. This reads them again when
- * the user leaves the window or comes back to it, when a project was opened, and before and after renders. Those that the
- * preview lacks are looked for until they are back, as on a drive that wakes later than the computer. Answers what ends it.
+ * the user leaves the window or comes back to it, and before and after renders. Those that the preview lacks are looked for
+ * until they are back, as on a drive that wakes later than the computer. Answers what ends it.
  */
 export function keepMediaFresh(): () => void {
   const watchers = new AbortController()
-  const refresh = () => void refreshInTurn()
+  const refresh = () => void refreshChangedMedia()
   let isLooking = false
   let nextLook: ReturnType<typeof setTimeout> | undefined
   const lookForLacking = () => {
     if (isLooking || watchers.signal.aborted) return
     isLooking = true
-    const look = refreshInTurn()
+    const look = refreshChangedMedia()
     const lookAgain = () => {
       isLooking = false
       if (presentAssets().some(({ id }) => isAssetMediaLinked(id) && outOfReach.has(id))) lookForLacking()
@@ -53,7 +52,6 @@ export function keepMediaFresh(): () => void {
   const endings = [
     ExportJobs.subscribe(({ jobs }, previous) => jobs.length < previous.jobs.length && refresh()),
     onPageEvent('quorvel:render-prepared', refresh),
-    onProjectAssetsSet(refresh),
   ]
   return () => {
     watchers.abort()
@@ -76,7 +74,7 @@ export async function drawWithFreshMedia<Result extends { isComplete: boolean }>
   const { project } = editorStore.getState()
   const result = await draw(project, comp)
   if (result.isComplete) return result
-  await Promise.race([refreshInTurn(), new Promise((resolve) => setTimeout(resolve, LONGEST_REFRESH_MS))])
+  await Promise.race([refreshChangedMedia(), new Promise((resolve) => setTimeout(resolve, LONGEST_REFRESH_MS))])
   const { project: present } = editorStore.getState()
   const presentComp = present.assets === project.assets ? null : findComp(present, comp.id)
   return presentComp ? draw(present, presentComp) : result
@@ -89,7 +87,7 @@ const isMissing = ({ objectUrl, filePath, sequence }: Asset) => !objectUrl && Bo
 
 const isFromDisk = (asset: Asset) => isAssetMediaLinked(asset.id) || isMissing(asset)
 
-export async function refreshChangedMedia(): Promise<void> {
+async function refreshPresentMedia() {
   // What was drawn while they were out of reach lacks them, also when they come back as they were.
   const isLost = async (asset: Asset) =>
     isMissing(asset) || outOfReach.has(asset.id) || !(await isReadable(asset)) || (await hasFoundFrames(asset))

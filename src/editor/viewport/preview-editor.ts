@@ -3,7 +3,6 @@ import type { PreviewEditor } from '../../preview/client/preview-editor.ts'
 import { setEyedropperHook } from '../kit/theme/eyedropper.ts'
 import { showStatusMessage } from '../services/feedback/status-message.ts'
 import { requestGpuRecovery } from '../services/session/gpu-recovery.ts'
-import { onProjectAssetsSet } from '../services/session/startup-project.ts'
 import { isViewportVisible, onViewportVisibilityChange } from '../state/dock/viewport-visibility.ts'
 import { editorStore } from '../state/editor-store.ts'
 import { isViewNavigationInput } from './view-navigation.ts'
@@ -19,7 +18,6 @@ export const previewEditor: PreviewEditor = {
   setPreviewResolution: (scale) => editorStore.getState().setPreviewResolution(scale),
   isVisible: isViewportVisible,
   onVisibilityChange: onViewportVisibilityChange,
-  onProjectAssetsSet,
   setColorSampler: setEyedropperHook,
   isViewNavigation: (event) => isViewNavigationInput(event, editorStore.getState().activeTool),
   reportFailure: (message) => showStatusMessage(`The picture can’t be drawn. ${message}`, 'error', FAILURE_MS),

@@ -50,7 +50,7 @@ export class Playback {
     this.#lastTick = null
   }
 
-  /** Another document is coming. */
+  /** Another document was opened. */
   releaseDocument(): void {
     this.#sound.releaseDocumentMedia()
     this.clock.forgetPlace()

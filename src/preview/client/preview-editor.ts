@@ -24,8 +24,6 @@ export interface PreviewEditor {
   /** Whether the panel with the picture is the one in front. */
   isVisible(): boolean
   onVisibilityChange(listener: (isVisible: boolean) => void): () => void
-  /** Told just before a project is installed, with the ids of its assets. */
-  onProjectAssetsSet(listener: (assetIds: ReadonlySet<string>) => void): () => void
   /** The sampler reads the picture of the editor's project, or of another version of that. */
   setColorSampler(
     sampler: ((clientX: number, clientY: number, project?: Project) => Promise<Color | null>) | null,
@@ -51,7 +49,7 @@ export interface PlaybackCourse {
 export interface PreviewSound {
   /** Called at every display refresh. */
   sync(project: Project, comp: Composition, time: number, isPlaying: boolean, course: PlaybackCourse): void
-  /** Another document is coming. */
+  /** Another document was opened. */
   releaseDocumentMedia(): void
   destroy(): void
 }

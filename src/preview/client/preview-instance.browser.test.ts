@@ -114,10 +114,8 @@ it('ends when the GPU is lost, and leaves nothing behind', async () => {
 
 it('opens another project over the old one', async () => {
   await start('worker')
-  editor.installProject({
-    ...projectOf({ ...comp, id: 'new', layers: [], bgColor: { r: 0, g: 0, b: 1, a: 1 } }),
-    id: 'another',
-  })
+  const blue = { ...comp, id: 'new', layers: [], bgColor: { r: 0, g: 0, b: 1, a: 1 } }
+  editor.set({ project: { ...projectOf(blue), id: 'another' } })
   await vi.waitFor(async () => expect(await pixel()).toEqual([0, 0, 255, 255]))
 })
 

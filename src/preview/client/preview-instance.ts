@@ -156,7 +156,6 @@ export class PreviewInstance {
       () => layerAlphaHook.set(null),
       editor.subscribe((state, previous) => this.#onEditorChange(state, previous)),
       editor.onVisibilityChange((isVisible) => this.#onVisibility(isVisible)),
-      editor.onProjectAssetsSet((assetIds) => this.#onProjectComing(assetIds)),
       onAssetMediaReplaced((assetId) => {
         this.#media.evict(assetId)
         forgetAudioAnalysis(assetId)
@@ -274,11 +273,11 @@ export class PreviewInstance {
     if (!previous || keepsPictures(previous, project)) return
     this.#interaction.noteActivity(now)
     if (previous.id === project.id) return invalidateCacheForChange(this.#mirror, previous, project)
-    this.#media.release()
     this.#forgetDocument()
   }
 
   #forgetDocument() {
+    this.#media.release()
     this.#playback.releaseDocument()
     this.#mirror.purge()
     this.#time = null
@@ -328,15 +327,6 @@ export class PreviewInstance {
 
   #sendVisibility(active: boolean) {
     if (this.#isHandedOver) this.#link.post({ type: 'visibility', active, throughId: this.#dispatch.lastId })
-  }
-
-  /** Before another project is installed, or the same one anew. */
-  #onProjectComing(assetIds: ReadonlySet<string>) {
-    this.#media.release()
-    this.#link.post({ type: 'release', keepAssetIds: [...assetIds] })
-    this.#dispatch.forgetSentProject()
-    this.#dispatch.forgetPresented()
-    this.#forgetDocument()
   }
 
   #receive(report: PreviewWorkerReport) {

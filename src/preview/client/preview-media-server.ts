@@ -46,7 +46,7 @@ export class PreviewMediaServer {
     }
   }
 
-  /** Drops all films: another document is coming. */
+  /** Drops all films: another document was opened. */
   release(): void {
     this.#sequences.clear()
     this.#videos.destroy()

@@ -94,10 +94,6 @@ export class RenderDispatch {
     this.#sentProject = null
   }
 
-  forgetPresented(): void {
-    this.#presented = { project: null, key: '' }
-  }
-
   forgetCosts(): void {
     this.#awaitedCosts.clear()
   }

@@ -7,7 +7,6 @@ import type { PreviewEditor, PreviewEditorState, PreviewSound } from '../client/
 export interface FakeEditor extends PreviewEditor {
   set(change: Partial<PreviewEditorState>): void
   show(isVisible: boolean): void
-  installProject(project: Project): void
   /** What was played: the times and paces of the last call. */
   readonly heard: { time: number; isPlaying: boolean; pace: number }[]
   recoveries: number
@@ -32,7 +31,6 @@ export function createFakeEditor(project: Project, initial: Partial<PreviewEdito
     ...initial,
   })
   const visibility = createStore({ isVisible: true })
-  const installers = new Set<(assetIds: ReadonlySet<string>) => void>()
   const heard: FakeEditor['heard'] = []
   const sound: PreviewSound = {
     sync: (_project, _comp, time, isPlaying, { pace }) => void heard.push({ time, isPlaying, pace }),
@@ -45,20 +43,12 @@ export function createFakeEditor(project: Project, initial: Partial<PreviewEdito
     failures: [],
     set: store.set,
     show: (isVisible) => visibility.set({ isVisible }),
-    installProject(next) {
-      for (const tell of installers) tell(new Set(next.assets.map(({ id }) => id)))
-      store.set({ project: next })
-    },
     getState: store.get,
     subscribe: store.subscribe,
     setTime: (currentTime) => store.set({ currentTime }),
     setPreviewResolution: (previewResolution) => store.set({ previewResolution }),
     isVisible: () => visibility.get().isVisible,
     onVisibilityChange: (listener) => visibility.subscribe(({ isVisible }) => listener(isVisible)),
-    onProjectAssetsSet(listener) {
-      installers.add(listener)
-      return () => installers.delete(listener)
-    },
     setColorSampler() {},
     isViewNavigation: () => false,
     reportFailure: (message) => void editor.failures.push(message),

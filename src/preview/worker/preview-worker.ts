@@ -132,7 +132,6 @@ export class PreviewWorker {
     if (call.type === 'cache') return this.#commandCache(call.command, call.revision, drawing)
     if (call.type === 'cached-frame') return this.#readCachedFrame(call, drawing)
     if (call.type === 'evict') return this.#evict(call.assetId, drawing)
-    if (call.type === 'release') return this.#release(new Set(call.keepAssetIds), drawing)
     if (call.type === 'sample') return this.#sample(call, drawing)
     if (call.type === 'alpha') return this.#snapshotAlpha(call, drawing)
   }

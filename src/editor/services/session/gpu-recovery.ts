@@ -4,14 +4,13 @@ import { createStore } from '../../../base/observable-store.ts'
 import type { Project } from '../../../document/records/document-types.ts'
 import { attachAssetObjectUrls } from '../../../media/asset-store/asset-media.ts'
 import { storeHook } from '../../kit/use-store.ts'
-import type { EditorStoreState } from '../../state/editor-store-types.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { cancelAllExportJobs } from '../export-jobs.ts'
 import { SavedFileStore } from '../feedback/saved-file.ts'
 import { showStatusMessage } from '../feedback/status-message.ts'
 import { saveAutosavedSession } from '../project-file/autosave.ts'
 import { whenUncovered } from './boot-screen.ts'
-import { announceProjectAssets } from './startup-project.ts'
+import { installProject } from './open-project.ts'
 import { withTimeout } from './task-waits.ts'
 
 type GpuRecoveryPhase = 'idle' | 'software' | 'choosing' | 'checkpointing' | 'restarting' | 'failed' | 'unavailable'
@@ -26,7 +25,6 @@ interface GpuRecoveryCheckpoint {
   project: Project
   time: number
   resolution: number
-  workAreas: EditorStoreState['workAreas']
   fileName: string | null
   filePath: string | null
   dirty: boolean
@@ -121,13 +119,12 @@ async function stopExports() {
 }
 
 function createCheckpoint(): GpuRecoveryCheckpoint {
-  const { project, currentTime, previewResolution, workAreas, docVersion } = editorStore.getState()
+  const { project, currentTime, previewResolution, docVersion } = editorStore.getState()
   const { fileName, filePath, savedVersion } = SavedFileStore.get()
   return {
     project,
     time: currentTime,
     resolution: previewResolution,
-    workAreas,
     fileName,
     filePath,
     dirty: savedVersion !== docVersion,
@@ -153,17 +150,10 @@ export async function restoreGpuCheckpoint(): Promise<boolean> {
 }
 
 async function installCheckpoint(checkpoint: GpuRecoveryCheckpoint) {
-  const { time, resolution, workAreas, fileName, filePath, dirty } = checkpoint
+  const { time, resolution, fileName, filePath, dirty } = checkpoint
   const project = { ...checkpoint.project, assets: await attachAssetObjectUrls(checkpoint.project.assets) }
-  announceProjectAssets(project)
-  const store = editorStore.getState()
-  store.setProject(project)
-  store.setPlaying(false)
-  store.setPreviewResolution(resolution)
-  for (const [compId, area] of Object.entries(workAreas)) store.setWorkArea(compId, area)
-  store.setTime(time)
-  const { docVersion } = editorStore.getState()
-  const version = dirty ? docVersion - 1 : docVersion
-  if (fileName) SavedFileStore.markSaved(fileName, version, filePath)
-  else SavedFileStore.resetSavedFile(version)
+  installProject(project, fileName ? { name: fileName, path: filePath } : null, { isSaved: !dirty })
+  const { setPreviewResolution, setTime } = editorStore.getState()
+  setPreviewResolution(resolution)
+  setTime(time)
 }

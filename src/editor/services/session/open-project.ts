@@ -10,8 +10,9 @@ import { SavedFileStore } from '../feedback/saved-file.ts'
 import { loadAutosavedSession } from '../project-file/autosave.ts'
 import { unknownLayersText } from '../project-file/complete-project.ts'
 import { isProjectLoadCancelled } from '../project-file/version-gate.ts'
+import { refreshChangedMedia } from '../media-refresh.ts'
 import { beginBlockingLoad, endBlockingLoad, showBootStatus, whenUncovered } from './boot-screen.ts'
-import { announceProjectAssets, openStartupProject } from './startup-project.ts'
+import { openStartupProject } from './startup-project.ts'
 import { blockingWaveformLoad } from './task-waits.ts'
 
 const MISSING_SHOWN_MS = 12_000
@@ -29,12 +30,12 @@ interface ProjectFileName {
 }
 
 /** Puts a project in place of the open one. It belongs to a file from the same moment on, or to none. */
-export function installProject(project: Project, file: ProjectFileName | null): void {
-  announceProjectAssets(project)
+export function installProject(project: Project, file: ProjectFileName | null, { isSaved = true } = {}): void {
   editorStore.getState().setProject(project)
-  const { docVersion } = editorStore.getState()
-  if (file) SavedFileStore.markSaved(file.name, docVersion, file.path)
-  else SavedFileStore.resetSavedFile(docVersion)
+  const savedVersion = isSaved ? editorStore.getState().docVersion : -1
+  if (file) SavedFileStore.markSaved(file.name, savedVersion, file.path)
+  else SavedFileStore.resetSavedFile(savedVersion)
+  void refreshChangedMedia()
   void tellWhatIsMissing(project, [unknownLayersText(project.compositions)])
 }
 
@@ -81,9 +82,7 @@ export async function restoreLastSession(): Promise<boolean> {
 
 function installSession(project: Project): boolean {
   try {
-    installProject(project, null)
-    // It was never saved as it is.
-    SavedFileStore.resetSavedFile(-1)
+    installProject(project, null, { isSaved: false })
     return true
   } catch (error) {
     console.error('[boot] restored project could not be applied:', error)

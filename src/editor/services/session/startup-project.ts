@@ -1,8 +1,7 @@
 import { generateId } from '../../../base/ids.ts'
 import { keyValueStore } from '../../../base/key-value-store.ts'
 import type { Project } from '../../../document/records/document-types.ts'
-import { deleteAssetMedia, revokeUnusedAssetUrls } from '../../../media/asset-store/asset-media.ts'
-import { pruneAudioAnalysis } from '../../../sound/audio-analysis.ts'
+import { deleteAssetMedia } from '../../../media/asset-store/asset-media.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { usedAssets } from '../../state/undo-history.ts'
 import { loadAutosavedSession } from '../project-file/autosave.ts'
@@ -90,21 +89,4 @@ export async function openStartupProject({ isPartOfStartup = false } = {}): Prom
   const options = { fileName: 'Startup Project', isPartOfStartup, isTemplate: true }
   const project = await decodeProjectFile(record.bytes, options)
   return { ...project, id: generateId('proj') }
-}
-
-const listeners = new Set<(assetIds: ReadonlySet<string>) => void>()
-
-/** Told which assets a project holds just before it takes the place of the open one. */
-export function onProjectAssetsSet(listener: (assetIds: ReadonlySet<string>) => void): () => void {
-  const own = (assetIds: ReadonlySet<string>) => listener(assetIds)
-  listeners.add(own)
-  return () => void listeners.delete(own)
-}
-
-/** Before every `setProject`: lets caches of other media go. */
-export function announceProjectAssets({ assets }: Project): void {
-  const assetIds = new Set(assets.map(({ id }) => id))
-  for (const listener of listeners) listener(assetIds)
-  pruneAudioAnalysis(assetIds)
-  revokeUnusedAssetUrls(assetIds)
 }

@@ -13,7 +13,6 @@ import { pickFiles } from '../kit/pick-files.ts'
 import { isInteractionLocked } from '../services/interaction-lock.ts'
 import { errorMessageOf, queueErrorDialog } from '../services/feedback/error-dialog-store.ts'
 import { showStatusMessage } from '../services/feedback/status-message.ts'
-import { unknownLayersText } from '../services/project-file/complete-project.ts'
 import { readProjectFile } from '../services/project-file/project-payload.ts'
 import { isProjectLoadCancelled } from '../services/project-file/version-gate.ts'
 import { tellWhatIsMissing } from '../services/session/open-project.ts'
@@ -41,6 +40,7 @@ import {
   replaceAssetWithSequence,
   type AssetMediaChange,
 } from '../../media/import/import-media.ts'
+import { reportImportNotice } from '../../media/import/import-notices.ts'
 import { reidentifyProject } from '../../media/import/import-project.ts'
 import { MEDIA_ACCEPT } from '../../media/import/media-kind.ts'
 import { isPsdFile } from '../../media/psd/psd-file.ts'
@@ -302,8 +302,8 @@ async function importProject(file: File, key: string, batch: ImportBatch): Promi
     // Another copy of the same project may be open or nested beside it: its layers must be told apart.
     const comps = compositions.map((comp) => ({ ...comp, layers: copyLayersAsNew(comp.layers).layers }))
     const { addLutFile, mergeProjectAsFolder, setWorkArea, project: present } = editorStore.getState()
-    const remarks = [unknownLayersText(project.compositions), hasSameColors(project, present) ? '' : OTHER_COLORS]
-    void tellWhatIsMissing({ assets, compositions: comps }, remarks)
+    if (!hasSameColors(project, present)) reportImportNotice(OTHER_COLORS)
+    void tellWhatIsMissing({ assets, compositions: comps })
     // The newest step: undo of what was done since the import began would take the work areas back.
     return addLate(() => {
       const folderId = mergeProjectAsFolder(name, comps, assets, key, folders)

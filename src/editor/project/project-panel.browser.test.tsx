@@ -33,6 +33,7 @@ import { openAssetColorSpace, openSequenceSettings } from './panel-windows.tsx'
 import { managedColors } from '../../render/testing/managed-colors.ts'
 import { answerSequenceChoice, importFiles, reimport, SequenceQuestions } from './project-import.ts'
 import { ProjectPanel } from './project-panel.tsx'
+import { showImportNotices } from './show-import-notices.ts'
 import { footageFile } from '../../media/testing/footage-files.ts'
 import { createTestFilm, grayOfFrame } from '../../media/testing/test-film.ts'
 import { dismissRelinkOffer, offerRelinkSiblings, RelinkOffers } from './relink-siblings.ts'
@@ -319,6 +320,7 @@ describe('the project panel', () => {
 
   it('says what an imported project lacks, and when its colors were managed otherwise', async () => {
     endBlockingLoad()
+    const end = showImportNotices()
     const { project } = store()
     const film = { id: 'film', name: 'Film', type: 'video' as const }
     const colorManagement = {
@@ -328,8 +330,9 @@ describe('the project panel', () => {
     const copy = await encodeProjectFile({ ...project, assets: [film], colorManagement })
     await importFiles([new File([copy], 'managed.qvel')])
     await vi.waitFor(() =>
-      expect(StatusMessageStore.get().message?.text).toMatch(/^1 media file is missing.*other color settings/),
+      expect(StatusMessageStore.get().message?.text).toMatch(/other color settings.*1 media file is missing/),
     )
+    end()
   })
 
   it('asks what numbered frames are to become', async () => {

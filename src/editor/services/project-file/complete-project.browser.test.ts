@@ -3,8 +3,9 @@ import { defaultEffectParams } from '../../../document/effects/effect-definition
 import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
 import { createLayer, createProject, staticProperty } from '../../../document/layers/layer-factory.ts'
 import type { Project } from '../../../document/records/document-types.ts'
+import { importNotices } from '../../../media/import/import-notices.ts'
 import { installEffectCatalogue } from '../../../render/effects/catalogue/builtin-effects.ts'
-import { completeProject, unknownLayersText } from './complete-project.ts'
+import { completeProject } from './complete-project.ts'
 import { encryptProjectText } from './container.ts'
 import { jsonPieces } from './json-pieces.ts'
 import { readProjectFile } from './project-payload.ts'
@@ -128,7 +129,7 @@ it('leaves out layers of a newer version, with all that names them, and tells so
   const opened = await readProjectFile(await encryptProjectText(JSON.stringify(project)))
   const { compositions } = opened.project
   expect(compositions[0]!.layers).toMatchObject([{ id: title.id, parentId: null, matteLayerId: null }])
-  expect(unknownLayersText(compositions)).toMatch(/^1 layer/)
+  expect(importNotices.get().notice?.text).toMatch(/^1 layer/)
 })
 
 it('gives a project without compositions one to begin with', async () => {

@@ -2,20 +2,17 @@ import { createStore } from '../../../base/observable-store.ts'
 import { storeHook } from '../../kit/use-store.ts'
 import type { Project } from '../../../document/records/document-types.ts'
 import { lackingFramesText } from '../../../media/asset-store/disk-sequence.ts'
+import { reportImportNotice } from '../../../media/import/import-notices.ts'
 import { missingFontsIn } from '../../../render/content/fonts/missing-fonts.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { showErrorDialog } from '../feedback/error-dialog-store.ts'
-import { showStatusMessage } from '../feedback/status-message.ts'
 import { SavedFileStore } from '../feedback/saved-file.ts'
 import { loadAutosavedSession } from '../project-file/autosave.ts'
-import { unknownLayersText } from '../project-file/complete-project.ts'
 import { isProjectLoadCancelled } from '../project-file/version-gate.ts'
 import { refreshChangedMedia } from '../media-refresh.ts'
-import { beginBlockingLoad, endBlockingLoad, showBootStatus, whenUncovered } from './boot-screen.ts'
+import { beginBlockingLoad, endBlockingLoad, showBootStatus } from './boot-screen.ts'
 import { openStartupProject } from './startup-project.ts'
 import { blockingWaveformLoad } from './task-waits.ts'
-
-const MISSING_SHOWN_MS = 12_000
 
 const restorable = createStore({ available: false })
 
@@ -36,7 +33,7 @@ export function installProject(project: Project, file: ProjectFileName | null, {
   if (file) SavedFileStore.markSaved(file.name, savedVersion, file.path)
   else SavedFileStore.resetSavedFile(savedVersion)
   void refreshChangedMedia()
-  void tellWhatIsMissing(project, [unknownLayersText(project.compositions)])
+  void tellWhatIsMissing(project)
 }
 
 /** Grows with each project that is opened or imported. */
@@ -44,11 +41,7 @@ let opened = 0
 
 type ProjectItems = Pick<Project, 'assets' | 'compositions'>
 
-/** `remarks` are further sentences on why the compositions don't look as they did. */
-export async function tellWhatIsMissing(
-  { assets, compositions }: ProjectItems,
-  remarks: readonly string[] = [],
-): Promise<void> {
+export async function tellWhatIsMissing({ assets, compositions }: ProjectItems): Promise<void> {
   const own = ++opened
   const missing = assets.filter(({ objectUrl }) => !objectUrl).length
   const fonts = await missingFontsIn(compositions)
@@ -59,9 +52,8 @@ export async function tellWhatIsMissing(
     ...(missing > 0 ? [`${relink} from the Project panel.`] : []),
     ...assets.map(lackingFramesText).filter(Boolean),
     ...(fonts.length > 0 ? [`Missing fonts are replaced: ${fonts.join(', ')}.`] : []),
-    ...remarks.filter(Boolean),
   ]
-  if (texts.length > 0) whenUncovered(() => showStatusMessage(texts.join(' '), 'error', MISSING_SHOWN_MS))
+  if (texts.length > 0) reportImportNotice(texts.join(' '))
 }
 
 /** Answers whether the last session is open again. */

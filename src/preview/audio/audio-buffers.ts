@@ -1,6 +1,5 @@
 import { nextTask } from '../../base/cooperative-tasks.ts'
-import { SoundReader } from './sound-reader.ts'
-import { SOUND_RATE } from './sound-tracks.ts'
+import { SOUND_RATE, SoundReader } from './sound-reader.ts'
 
 export const estimateDecodedBytes = (seconds: number): number => SOUND_RATE * Math.max(0, seconds) * 8
 export const audioBufferBytes = ({ length, numberOfChannels }: AudioBuffer): number => length * numberOfChannels * 4

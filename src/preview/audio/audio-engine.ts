@@ -7,7 +7,7 @@ import { ElementVoices } from './element-voices.ts'
 import { LagMute } from './lag-mute.ts'
 import { createLimiter } from './limiter.ts'
 import { ReversedSound } from './reversed-sound.ts'
-import { SOUND_RATE } from './sound-tracks.ts'
+import { SOUND_RATE } from './sound-reader.ts'
 import type { VoiceGraph } from './voice-strip.ts'
 
 const REST_MS = 150

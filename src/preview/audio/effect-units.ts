@@ -154,7 +154,7 @@ function createWorkletUnit(
 function createWorklet(graph: BaseAudioContext, name: string, processorOptions: object): AudioWorkletNode | null {
   if (!hasAudioProcessors(graph)) return null
   try {
-    // Of surround sound, processors would hear only the first two channels, and no voice.
+    // Of four channels, processors would hear only the first two.
     const heard = { channelCount: 2, channelCountMode: 'clamped-max' } as const
     return new AudioWorkletNode(graph, name, { ...heard, outputChannelCount: [2], processorOptions })
   } catch {

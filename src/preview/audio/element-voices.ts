@@ -1,7 +1,7 @@
 import { IdleKeys } from '../../base/idle-keys.ts'
+import { stereoShares } from '../../sound/downmix.ts'
 import { mediaStartOf, readContainer } from '../../sound/media-container.ts'
 import { MAX_RATE, type AudioVoice, type PlacedSound } from './audio-voices.ts'
-import { nodeWithAllChannelsHeard } from './downmix.ts'
 import { indexedSound } from './indexed-sound.ts'
 import { dbToGain } from './param-writers.ts'
 import { VoiceStrip, type VoiceGraph } from './voice-strip.ts'
@@ -17,6 +17,8 @@ interface SoundFacts {
 
 /** Also for files that only the browser can read. */
 const USUAL_SOUND: SoundFacts = { start: 0, channelCount: 2 }
+
+const MOST_NODE_CHANNELS = 32
 
 /** In seconds; nobody hears less. */
 const SAME_PLACE = 0.05
@@ -183,6 +185,18 @@ function connectElement(host: VoiceGraph, voice: ElementVoice): VoiceStrip | nul
   } catch {
     return null
   }
+}
+
+/** Answers the node to listen to. */
+function nodeWithAllChannelsHeard(source: AudioNode, channelCount: number): AudioNode {
+  const shares = stereoShares(channelCount)
+  if (!shares || channelCount > MOST_NODE_CHANNELS) return source
+  const channels = source.connect(source.context.createChannelSplitter(channelCount))
+  const stereo = source.context.createChannelMerger(2)
+  for (const { channel, side, gain } of shares) {
+    channels.connect(new GainNode(source.context, { gain }), channel).connect(stereo, 0, side)
+  }
+  return stereo
 }
 
 /** Starting takes a while, by which the element is then behind. */

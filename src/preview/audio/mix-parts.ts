@@ -13,8 +13,7 @@ import {
 } from './audio-voices.ts'
 import { audioChainKey } from './effect-chain.ts'
 import { EDGE_SECONDS } from './param-writers.ts'
-import { SoundReader } from './sound-reader.ts'
-import { SOUND_RATE } from './sound-tracks.ts'
+import { SOUND_RATE, SoundReader } from './sound-reader.ts'
 import { speedRunsOf, type SampledSpan, type SpeedRun } from './speed-runs.ts'
 
 /** How a voice is heard from a time of the range on. */

@@ -8,7 +8,7 @@ import { createLimiter, LIMITER_DELAY, LIMITER_OPENING } from './limiter.ts'
 import { MixParts, type VoicePart } from './mix-parts.ts'
 import { OfflineGraph } from './offline-graph.ts'
 import { ScheduledValues } from './param-writers.ts'
-import { SOUND_RATE } from './sound-tracks.ts'
+import { SOUND_RATE } from './sound-reader.ts'
 import { VoiceStrip } from './voice-strip.ts'
 
 /** The sound of a range. */

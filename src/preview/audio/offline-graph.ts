@@ -1,5 +1,5 @@
 import type { GraphMoment } from './graph-moments.ts'
-import { SOUND_RATE } from './sound-tracks.ts'
+import { SOUND_RATE } from './sound-reader.ts'
 
 /** A graph can stop only between blocks of so many samples, and only once in each place. */
 const BLOCK = 128

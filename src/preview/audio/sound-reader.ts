@@ -1,20 +1,29 @@
+import { sizeOfUrl } from '../../media/frames/sample-bytes.ts'
+import { withAllChannelsHeard } from '../../sound/downmix.ts'
+import { openSoundTrack, type SoundBlock, type SoundTrack } from '../../sound/sound-tracks.ts'
 import { resample, resamplingReach } from './sinc-resampling.ts'
-import { openSoundTrack, SOUND_RATE, type SoundBlock, type SoundTrack } from './sound-tracks.ts'
+
+/** Of everything that is heard, in samples a second. */
+export const SOUND_RATE = 48_000
 
 /** Sound may play backwards, or again and again: what was decoded stays at hand for so long. */
 const KEPT_SECONDS = 5
-/** Behind a damaged place decoding goes on; the step grows until it does. */
-const SKIPPED_SECONDS = 0.25
+
+/** In bytes. More would pile up behind what is read, and hold up the thread when it is handed over. */
+const MOST_AT_ONCE = 512 * 1024
+
+/** The browser's own decoder wants files as a whole. */
+const WHOLE_FILE_BYTES = 64 * 1024 * 1024
 
 /** Reads the sound of a medium at any place, speed and direction. Whoever opens it closes it. */
 export class SoundReader {
   readonly #track: SoundTrack
-  /** The channels of the medium from sample `#start` on. They are complete up to `#end`, and empty behind it. */
+  /** The channels of the medium from sample `#start` on, as far as they were decoded, and empty behind that. */
   #window: Float32Array[]
-  #start = 0
-  #end = 0
+  #start = Infinity
   #coming: AsyncGenerator<SoundBlock, void>
-  #skipped = SKIPPED_SECONDS
+  /** The first block that isn't in the window; null behind the last one. */
+  #next: SoundBlock | null = null
 
   private constructor(track: SoundTrack) {
     this.#track = track
@@ -24,7 +33,9 @@ export class SoundReader {
 
   /** Null when the medium has no sound that can be decoded. */
   static async open(url: string): Promise<SoundReader | null> {
-    const track = await openSoundTrack(url)
+    const track = await openSoundTrack(url, { fetchFn: fetchPart })
+      .catch(() => openAsWhole(url))
+      .catch(() => null)
     return track && new SoundReader(track)
   }
 
@@ -56,39 +67,21 @@ export class SoundReader {
   }
 
   async #decode(first: number, end: number) {
-    const kept = KEPT_SECONDS * this.#track.sampleRate
-    if (first < this.#start || first > this.#end + kept) {
+    const { sampleRate, blocksFrom } = this.#track
+    const kept = KEPT_SECONDS * sampleRate
+    if (first < this.#start || first > (this.#next?.start ?? Infinity) + kept) {
       for (const samples of this.#window) samples.fill(0)
       this.#start = first - kept
-      this.#continueFrom(Math.max(0, this.#start))
+      this.#coming.return().catch(() => {})
+      this.#coming = blocksFrom(Math.max(0, this.#start) / sampleRate)
+      this.#next = (await this.#coming.next()).value ?? null
     }
     this.#makeRoom(first - kept, end)
-    while (this.#end < end) {
-      const block = await this.#nextBlock()
-      if (!block) continue
-      this.#makeRoom(first - kept, block.start + block.channels[0]!.length)
-      this.#add(block)
+    while (this.#next && this.#next.start < end) {
+      this.#makeRoom(first - kept, this.#next.start + this.#next.channels[0]!.length)
+      this.#add(this.#next)
+      this.#next = (await this.#coming.next()).value ?? null
     }
-  }
-
-  /** Null behind the last one, and where the medium is damaged. */
-  async #nextBlock(): Promise<SoundBlock | null> {
-    try {
-      const { value: block } = await this.#coming.next()
-      this.#skipped = SKIPPED_SECONDS
-      if (!block) this.#end = Infinity
-      return block ?? null
-    } catch {
-      this.#continueFrom(this.#end + this.#skipped * this.#track.sampleRate)
-      this.#skipped *= 2
-      return null
-    }
-  }
-
-  #continueFrom(sample: number) {
-    this.#coming.return().catch(() => {})
-    this.#end = sample
-    this.#coming = this.#track.blocksFrom(sample / this.#track.sampleRate)
   }
 
   #add({ start, channels }: SoundBlock) {
@@ -99,7 +92,6 @@ export class SoundReader {
       const samples = channels[Math.min(channel, channels.length - 1)]!
       if (skipped < samples.length) window.set(samples.subarray(skipped), at + skipped)
     }
-    this.#end = Math.max(this.#end, start + channels[0]!.length)
   }
 
   /** Lets the window reach up to a sample. For that it forgets what lies before another one. */
@@ -109,10 +101,35 @@ export class SoundReader {
     this.#start += forgotten
     const length = end - this.#start
     this.#window = this.#window.map((samples) => {
-      if (length <= samples.length) return samples.copyWithin(0, forgotten).fill(0, samples.length - forgotten)
+      if (length <= samples.length)
+        return samples.copyWithin(0, forgotten).fill(0, Math.max(0, samples.length - forgotten))
       const larger = new Float32Array(2 * length)
       larger.set(samples.subarray(forgotten))
       return larger
     })
   }
+}
+
+/** Instead of all that follows. */
+function fetchPart(address: RequestInfo | URL, init?: RequestInit): Promise<Response> {
+  const headers = new Headers(init?.headers)
+  const [, start] = /^bytes=(\d+)-$/.exec(headers.get('Range') ?? '') ?? []
+  if (start) headers.set('Range', `bytes=${start}-${Number(start) + MOST_AT_ONCE - 1}`)
+  return fetch(address, { ...init, headers })
+}
+
+async function openAsWhole(url: string): Promise<SoundTrack> {
+  if ((await sizeOfUrl(url)) > WHOLE_FILE_BYTES) throw new Error('This file is too large to be decoded as a whole.')
+  const bytes = await (await fetch(url)).arrayBuffer()
+  const buffer = await new OfflineAudioContext(1, 1, SOUND_RATE).decodeAudioData(bytes)
+  const { sampleRate, duration } = buffer
+  const channels = withAllChannelsHeard(
+    Array.from({ length: buffer.numberOfChannels }, (_, channel) => buffer.getChannelData(channel)),
+  )
+  async function* blocksFrom(time: number) {
+    for (let start = Math.floor(time * sampleRate); start < buffer.length; start += sampleRate) {
+      yield { start, sampleRate, channels: channels.map((samples) => samples.subarray(start, start + sampleRate)) }
+    }
+  }
+  return { sampleRate, numberOfChannels: channels.length, duration, blocksFrom, close: () => {} }
 }

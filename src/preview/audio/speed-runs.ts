@@ -1,5 +1,5 @@
 import { HAIR, MAX_RATE, MIN_AUDIBLE_RATE, speedDuring, type TimeMap } from './audio-voices.ts'
-import { SOUND_RATE } from './sound-tracks.ts'
+import { SOUND_RATE } from './sound-reader.ts'
 
 /** Samples that a voice plays at one speed. */
 export interface SpeedRun {

@@ -3,7 +3,7 @@ import { nextTask } from '../../base/cooperative-tasks.ts'
 import type { Composition, Project, WorkArea } from '../../document/records/document-types.ts'
 import { acquireRenderJob } from '../../media/shared/render-jobs.ts'
 import { mixdownCompositionAudio, type AudioMix } from '../audio/mixdown.ts'
-import { SOUND_RATE } from '../audio/sound-tracks.ts'
+import { SOUND_RATE } from '../audio/sound-reader.ts'
 import {
   canvasColorSpace,
   loadDisplayedColors,

@@ -64,7 +64,7 @@ export function bakeGradientStops(stops: readonly GradientStop[], knowsEvenBlend
   const sorted = stops.toSorted((a, b) => a.pos - b.pos)
   const mode = gradientModeCode(stops)
   if ((mode === 0 && knowsEvenBlends) || sorted.length < 2) return sorted
-  const baked: Gradient = [sorted[0]!]
+  const baked: GradientStop[] = [sorted[0]!]
   for (let i = 1; i < sorted.length; i++) {
     const previous = sorted[i - 1]!
     const next = sorted[i]!

@@ -1,3 +1,4 @@
+import type { Draft } from 'immer'
 import { clampToRange, COLOR_CHANNEL_RANGE } from '../effects/property-ranges.ts'
 import { isVector } from '../geometry/vectors.ts'
 import { fitHandlesToRange, type HandleConstraint } from '../records/handle-range-fit.ts'
@@ -114,10 +115,10 @@ function tangentPart(tangent: Vector | undefined, axis: 'x' | 'y' | 'z'): number
   return (tangent as Partial<Record<string, number>> | undefined)?.[axis] ?? 0
 }
 
-function setTangentPart(tangent: Vector | undefined, axis: 'x' | 'y' | 'z', value: number) {
+function setTangentPart(tangent: Draft<Vector> | undefined, axis: 'x' | 'y' | 'z', value: number) {
   if (!tangent) return
   if (axis !== 'z') tangent[axis] = value
-  else if (isVec3(tangent)) tangent.z = value
+  else if ('z' in tangent) tangent.z = value
 }
 
 /**

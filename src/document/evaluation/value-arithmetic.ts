@@ -14,7 +14,12 @@ function combinePoints(a: Vec2, b: Vec2, combine: Combine, factor: number): Vec2
   return { x: combine(a.x, b.x, factor), y: combine(a.y, b.y, factor) }
 }
 
-function combineVertexLists(a: PathVertex[], b: PathVertex[], combine: Combine, factor: number): PathVertex[] {
+function combineVertexLists(
+  a: readonly PathVertex[],
+  b: readonly PathVertex[],
+  combine: Combine,
+  factor: number,
+): PathVertex[] {
   return a.map((vertex, i) => {
     const other = b[i]!
     return {

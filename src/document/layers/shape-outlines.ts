@@ -116,12 +116,14 @@ export function mapPathAffine2D(path: PathValue, matrix: Affine2D): PathValue {
       in: applyAffineLinear2D(matrix, vertex.in),
       out: applyAffineLinear2D(matrix, vertex.out),
     }))
-  const mapped: PathValue = { closed: path.closed, vertices: mapVertices(path.vertices) }
-  if (path.subpaths?.length) {
-    mapped.subpaths = path.subpaths.map(({ closed, vertices }) => ({ closed, vertices: mapVertices(vertices) }))
+  return {
+    closed: path.closed,
+    vertices: mapVertices(path.vertices),
+    ...(path.subpaths?.length && {
+      subpaths: path.subpaths.map(({ closed, vertices }) => ({ closed, vertices: mapVertices(vertices) })),
+    }),
+    ...(path.fillRule && { fillRule: path.fillRule }),
   }
-  if (path.fillRule) mapped.fillRule = path.fillRule
-  return mapped
 }
 
 /** Of the paths that layers last had, which mostly stay the same. */

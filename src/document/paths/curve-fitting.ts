@@ -1,3 +1,4 @@
+import type { Draft } from 'immer'
 import type { PathVertex, Vec2 } from '../records/value-types.ts'
 import {
   contourCubics,
@@ -18,7 +19,7 @@ import { TOUCHING_DISTANCE } from './shared-points.ts'
 // Polygons that were cut out of curves become curves again: each part that still lies on its old curve takes over
 // that curve's piece.
 
-function cornersAt(points: readonly Vec2[]): PathVertex[] {
+function cornersAt(points: readonly Vec2[]): Draft<PathVertex>[] {
   return points.map(({ x, y }) => cornerVertex(x, y))
 }
 

@@ -1,3 +1,4 @@
+import type { Draft } from 'immer'
 import type { PathVertex, Vec2 } from '../records/value-types.ts'
 import {
   contourCubics,
@@ -244,7 +245,7 @@ function isSamePoint(a: Vec2, b: Vec2): boolean {
 }
 
 function joinedVertices(pieces: readonly Cubic[], closed: boolean): PathVertex[] {
-  const vertices: PathVertex[] = []
+  const vertices: Draft<PathVertex>[] = []
   for (const [i, [p0, p1, p2, p3]] of pieces.entries()) {
     const out = { x: p1.x - p0.x, y: p1.y - p0.y }
     const last = vertices[vertices.length - 1]

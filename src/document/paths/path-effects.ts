@@ -91,7 +91,7 @@ function twistCenter(value: PropertyValue | undefined): Vec2 {
 /** The path with the vertices of each contour replaced. */
 function mapContours(
   path: PathValue,
-  mapping: (vertices: PathVertex[], closed: boolean, index: number) => PathVertex[],
+  mapping: (vertices: readonly PathVertex[], closed: boolean, index: number) => readonly PathVertex[],
 ): PathValue {
   const contours = listContours(path).map(({ closed, vertices }, index) => ({
     closed,

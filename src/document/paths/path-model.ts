@@ -12,7 +12,7 @@ interface VertexLocation {
 
 /** A contour's own vertex list, for callers that edit a working copy in place. */
 interface VertexSlot {
-  arr: PathVertex[]
+  arr: readonly PathVertex[]
   i: number
   closed: boolean
   count: number
@@ -33,12 +33,12 @@ export function listContours(path: PathValue): Contour[] {
 /** A path from contours, without empty ones. The first becomes the main contour. */
 export function rebuildPath(source: PathValue, contours: readonly Contour[]): PathValue {
   const [main, ...others] = contours.filter((contour) => contour.vertices.length > 0)
-  const path: PathValue = main
-    ? { closed: main.closed, vertices: main.vertices }
-    : { closed: source.closed, vertices: [] }
-  if (others.length > 0) path.subpaths = others.map(({ closed, vertices }) => ({ closed, vertices }))
-  if (source.fillRule) path.fillRule = source.fillRule
-  return path
+  return {
+    closed: (main ?? source).closed,
+    vertices: main?.vertices ?? [],
+    ...(others.length > 0 && { subpaths: others.map(({ closed, vertices }) => ({ closed, vertices })) }),
+    ...(source.fillRule && { fillRule: source.fillRule }),
+  }
 }
 
 export function countPathVertices(path: PathValue): number {

@@ -1,15 +1,14 @@
-// The forms that a value in a document can take. All are plain JSON and are never changed in place,
-// except on the working copy that the editor store hands to an updater.
+// The forms that a value in a document can take. All are plain JSON.
 
 export interface Vec2 {
-  x: number
-  y: number
+  readonly x: number
+  readonly y: number
 }
 
 export interface Vec3 {
-  x: number
-  y: number
-  z: number
+  readonly x: number
+  readonly y: number
+  readonly z: number
 }
 
 /** A position, scale or anchor that has a z only on 3D layers. */
@@ -17,42 +16,42 @@ export type Vector = Vec2 | Vec3
 
 /** Red, green, blue and alpha from 0 to 1, with straight alpha. */
 export interface Color {
-  r: number
-  g: number
-  b: number
-  a: number
+  readonly r: number
+  readonly g: number
+  readonly b: number
+  readonly a: number
 }
 
 export interface PathVertex {
-  p: Vec2
+  readonly p: Vec2
   /** Bezier handles, relative to `p`. */
-  in: Vec2
-  out: Vec2
+  readonly in: Vec2
+  readonly out: Vec2
 }
 
 /** One run of a path: vertices joined by bezier segments. */
 export interface Contour {
-  closed: boolean
-  vertices: PathVertex[]
+  readonly closed: boolean
+  readonly vertices: readonly PathVertex[]
 }
 
 export type FillRule = 'nonzero' | 'evenodd'
 
 export interface PathValue extends Contour {
-  subpaths?: Contour[]
-  fillRule?: FillRule
+  readonly subpaths?: readonly Contour[]
+  readonly fillRule?: FillRule
 }
 
 export interface GradientStop {
   /** 0 to 1. */
-  pos: number
-  color: Color
+  readonly pos: number
+  readonly color: Color
   /** The same on every stop of a gradient. */
-  colorSpace?: string
-  interpolation?: string
+  readonly colorSpace?: string
+  readonly interpolation?: string
 }
 
-export type Gradient = GradientStop[]
+export type Gradient = readonly GradientStop[]
 
 /** Geometry that a single effect keeps for itself, such as a puppet mesh. */
 type GeometryRecord = { [field: string]: unknown }
@@ -60,18 +59,18 @@ type GeometryRecord = { [field: string]: unknown }
 export type PropertyValue = number | boolean | string | Vec2 | Vec3 | Color | PathValue | Gradient | GeometryRecord
 
 export interface Rect {
-  x: number
-  y: number
-  w: number
-  h: number
+  readonly x: number
+  readonly y: number
+  readonly w: number
+  readonly h: number
 }
 
 export type PaintType = 'solid' | 'none' | 'linear' | 'radial' | 'path'
 
 /** How a fill or stroke is coloured; `start` and `end` are fractions of the painted bounds. */
 export interface Paint {
-  type: PaintType
-  start?: Vec2
-  end?: Vec2
-  stops?: Gradient
+  readonly type: PaintType
+  readonly start?: Vec2
+  readonly end?: Vec2
+  readonly stops?: Gradient
 }

@@ -1,6 +1,5 @@
 import { clamp } from '../../base/clamp.ts'
 import { polygonArea } from '../../document/paths/polylines.ts'
-import type { Vec2 } from '../../document/records/value-types.ts'
 import type { ConvexPart } from '../colliders/convex-parts.ts'
 import { RADIANS_PER_DEGREE } from '../layer-pose.ts'
 
@@ -12,9 +11,9 @@ export interface PhysicsBody {
   kind: 'active' | 'passive' | 'wall'
   parts: readonly ConvexPart[]
   /** Of the centre of mass. Changed in place, like `velocity`. */
-  readonly position: Vec2
+  readonly position: { x: number; y: number }
   angle: number
-  readonly velocity: Vec2
+  readonly velocity: { x: number; y: number }
   angularVelocity: number
   invMass: number
   invInertia: number

@@ -1,5 +1,6 @@
+import type { Draft } from 'immer'
 import { cornerVertex } from '../../../document/paths/path-model.ts'
-import type { Contour, Vec2 } from '../../../document/records/value-types.ts'
+import type { Contour, PathVertex, Vec2 } from '../../../document/records/value-types.ts'
 
 /** How many numbers each command takes at a time. */
 const ARGUMENTS: Readonly<Record<string, number>> = { M: 2, L: 2, H: 1, V: 1, C: 6, S: 4, Q: 4, T: 2, A: 7, Z: 0 }
@@ -80,7 +81,7 @@ class ContourPen {
   readonly contours: Contour[] = []
   at: Vec2 = { x: 0, y: 0 }
   #start: Vec2 = { x: 0, y: 0 }
-  #vertices: Contour['vertices'] = []
+  #vertices: Draft<PathVertex>[] = []
   /** The control point before the current place, for smooth curves. */
   #control: { kind: 'cubic' | 'quadratic'; point: Vec2 } | null = null
 

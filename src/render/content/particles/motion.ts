@@ -69,7 +69,7 @@ export class ParticleMotion {
   readonly #kept: number
   readonly #fields: readonly TurbulenceField[]
   readonly #step: ParticleStep = { startX: 0, startY: 0, x: 0, y: 0, vx: 0, vy: 0 }
-  readonly #point: Vec2 = { x: 0, y: 0 }
+  readonly #point = { x: 0, y: 0 }
 
   /** `time` is that of the frame before, in seconds. */
   constructor(forces: Forces, { time, fps, seed }: { time: number; fps: number; seed: number }, around: Surroundings) {

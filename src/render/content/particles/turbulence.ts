@@ -1,5 +1,3 @@
-import type { Vec2 } from '../../../document/records/value-types.ts'
-
 /** Unit vectors, along each of which a wave of noise pushes. */
 const DIRECTIONS = [0.31, 1.93, 3.72, 5.17].map((angle) => ({ x: Math.cos(angle), y: Math.sin(angle) }))
 /** Through all waves and back, so that the flow neither gathers particles nor thins them out. */
@@ -37,7 +35,7 @@ export class TurbulenceField {
   }
 
   /** Adds to a velocity what the field does to it in `dt` seconds. */
-  push(velocity: Vec2, x: number, y: number, dt: number): void {
+  push(velocity: { x: number; y: number }, x: number, y: number, dt: number): void {
     for (let k = 0; k < 4; k++) {
       const { x: dx, y: dy } = DIRECTIONS[k]!
       const amount = this.#strength * this.#noise(x, y, k) * dt
@@ -47,7 +45,7 @@ export class TurbulenceField {
   }
 
   /** Carries a position along for `dt` seconds. */
-  carry(position: Vec2, dt: number): void {
+  carry(position: { x: number; y: number }, dt: number): void {
     for (let n = 0; n < 7; n++) {
       const k = FLUID_MOVES[n]!
       const { x: dx, y: dy } = DIRECTIONS[k]!

@@ -5,7 +5,7 @@ import { defaultEffectParams } from '../../../../document/effects/effect-definit
 import { EffectRegistry } from '../../../../document/effects/effect-registry.ts'
 import type { EffectInstance } from '../../../../document/records/layer-types.ts'
 import { shapePropsOf } from '../../../../document/records/value-predicates.ts'
-import type { Color, Paint } from '../../../../document/records/value-types.ts'
+import type { Color, Gradient, Paint } from '../../../../document/records/value-types.ts'
 import { installEffectCatalogue } from '../../../../render/effects/catalogue/builtin-effects.ts'
 import { sampleCompositionColor } from '../../../../preview/composition-pixels.ts'
 import { passBench } from '../../../../render/testing/pass-bench.ts'
@@ -131,7 +131,7 @@ it('makes a gradient of the colour of an effect', async () => {
   expect(effect().params['fillType']!.value).toBe(2)
   await mouse.click(stops()[1]!)
   await typeHex('ff0000')
-  expect((effect().params['stops']!.value as { color: { r: number } }[])[1]!.color).toMatchObject({ r: 1, g: 0, b: 0 })
+  expect((effect().params['stops']!.value as Gradient)[1]!.color).toMatchObject({ r: 1, g: 0, b: 0 })
 })
 
 it('picks the colour that a key is to remove from the picture as it was before the key', async () => {

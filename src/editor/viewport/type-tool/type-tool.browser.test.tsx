@@ -8,6 +8,7 @@ import type { TextVariableModifier } from '../../../document/records/property-ty
 import type { PathValue, Vec2 } from '../../../document/records/value-types.ts'
 import { installTextFrames } from '../../../render/content/text/text-frame.ts'
 import { effect } from '../../../render/testing/layer-effects.ts'
+import { onEscape, takeUnusedKeys } from '../../kit/keys.ts'
 import { centerOf, mount, mouse, unmount } from '../../kit/testing/browser-input.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { forgetNewLayerStyles } from '../../state/new-layer-styles.ts'
@@ -280,6 +281,19 @@ describe('editing in the picture', () => {
     const { textEditLayerId, selectedLayerIds } = editorStore.getState()
     expect([textEditLayerId, selectedLayerIds]).toEqual([null, ['title']])
     expect(document.querySelector('textarea')).toBeNull()
+  })
+
+  it('goes on when Escape closes a menu of the title bar', async () => {
+    open(boxText('hello'))
+    await click({ x: 690, y: 400 })
+    const menu = new AbortController()
+    takeUnusedKeys(
+      'menu',
+      menu.signal,
+      onEscape(() => menu.abort()),
+    )
+    await userEvent.keyboard('{Escape}')
+    expect([menu.signal.aborted, editorStore.getState().textEditLayerId]).toEqual([true, 'title'])
   })
 
   it('never cuts into the value of a variable', async () => {

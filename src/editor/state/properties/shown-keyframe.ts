@@ -32,7 +32,7 @@ export function takeShownKeyframe(property: AnimatedProperty, time: number): voi
  * selected together with others, what it answers keeps the edited style for it and changes the others alike; elsewhere
  * it answers false.
  */
-export function followTextStyle(layerId: string, text: TextProps, time: number): () => boolean {
+function followTextStyle(layerId: string, text: TextProps, time: number): () => boolean {
   const selected = selectedIdsOf(getState().selectedKeyframes, layerId, 'props.text.content')
   const keys = plainRecord(text.content.keyframes).filter(({ id }) => selected.has(id))
   const shown = contentKeyframeAt(text, time)
@@ -54,12 +54,11 @@ export function followTextStyle(layerId: string, text: TextProps, time: number):
   }
 }
 
-/** Lets `edit` change a text as it shows at the playhead, where a keyed text has a style of its own. */
-export function editShownText(layerId: string, text: TextProps, edit: () => void): void {
-  const { currentTime } = getState()
-  takeShownKeyframe(text.content, currentTime)
-  applyStyleSnapshot(text, currentTime)
-  const follow = followTextStyle(layerId, text, currentTime)
+/** Lets `edit` change a text as it shows at a time, where a keyed text has a style of its own. */
+export function editShownText(layerId: string, text: TextProps, edit: () => void, time = getState().currentTime): void {
+  takeShownKeyframe(text.content, time)
+  applyStyleSnapshot(text, time)
+  const follow = followTextStyle(layerId, text, time)
   edit()
-  if (!follow()) recordStyleSnapshot(text, currentTime)
+  if (!follow()) recordStyleSnapshot(text, time)
 }

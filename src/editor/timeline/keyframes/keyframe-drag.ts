@@ -3,7 +3,7 @@ import type { KeyframeMove, KeyframeCapture } from '../../state/actions/keyframe
 import { findActiveLayer, getActiveComp } from '../../state/document-lookups.ts'
 import type { KeyframeRef } from '../../state/editor-store-types.ts'
 import { editorStore } from '../../state/editor-store.ts'
-import { groupByProperty, itemsByProperty } from '../../state/properties/keyframe-refs.ts'
+import { groupByProperty } from '../../state/properties/keyframe-refs.ts'
 import { getPropertyAtPath, KEY_TIME_TOLERANCE } from '../../state/properties/property-access.ts'
 import { keyTimesOnFrames, roundToFrame } from '../../state/time-functions.ts'
 import { outerTimes, snapStep } from '../snap-times.ts'
@@ -86,7 +86,7 @@ export function createKeyframeDrag(pressed: KeyframeRef, { scales, copies, membe
       })
     }
     capture = store().captureKeyframes(starts)
-    ofProperties = [...itemsByProperty(starts).values()].map(({ byId }) => [...byId.values()])
+    ofProperties = groupByProperty(starts).map(({ byId }) => [...byId.values()])
     moving = new KeyframeSet(starts)
     last = starts
   }

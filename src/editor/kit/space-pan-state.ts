@@ -5,23 +5,23 @@ const store = createStore({ held: false })
 let panned = false
 
 /**
- * The key that plays when tapped and pans viewers while held. Its owner calls `resetPanned` and `setHeld(true)` when
- * it goes down, and toggles playback when it comes up unless `panned`. Viewers call `markPanned` once a pan has moved
- * more than 3 pixels.
+ * The key that plays when tapped and pans viewers while held. Viewers call `markPanned` once a pan has moved more than
+ * 3 pixels.
  */
 export const SpacePanState = {
   get held() {
     return store.get().held
   },
+  /** Since the key went down. */
   get panned() {
     return panned
   },
-  setHeld: (held: boolean) => store.set({ held }),
+  setHeld(held: boolean) {
+    if (held) panned = false
+    store.set({ held })
+  },
   markPanned: () => {
     panned = true
-  },
-  resetPanned: () => {
-    panned = false
   },
 }
 

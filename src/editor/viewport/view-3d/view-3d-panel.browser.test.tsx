@@ -175,7 +175,6 @@ it('is panned with Space held, wherever the pointer is, and keeps the selection'
   await showView([card('a', { x: 500, y: 500, z: 0 })])
   actions.selectLayers(['a'])
   onTestFinished(() => SpacePanState.setHeld(false))
-  SpacePanState.resetPanned()
   SpacePanState.setHeld(true)
   const anchor = () => centerOf(document.querySelector('[data-layer-anchor]')!)
   await redrawn()

@@ -9,7 +9,7 @@ import { hasPicture, isCameraLayer, isLayer3D } from '../../../document/records/
 import { enabledModifiers } from '../../../document/records/value-predicates.ts'
 import { findLayer } from '../document-lookups.ts'
 import { animatedPropertiesOf } from '../properties/animated-properties.ts'
-import { sourcesOfModifier } from './followed-sources.ts'
+import { sourcesOfModifier, timesWithin } from './followed-sources.ts'
 import { namedLayers } from './layer-references.ts'
 import { isPlainlyParented } from './parenting.ts'
 
@@ -28,13 +28,9 @@ function isMoving(comp: Composition, layer: Layer): boolean {
   })
 }
 
-/** The parts of a layer's span at which its turning is asked for. */
-const ASKED_AT = [0, 0.37, 0.71, 0.99]
-
 /** Whether a parent that is scaled more in one direction slants the layer, which no transform of its own could. */
 function isSlanted(comp: Composition, layer: Layer): boolean {
-  return ASKED_AT.some((part) => {
-    const time = layer.inPoint + part * (layer.outPoint - layer.inPoint)
+  return timesWithin(layer).some((time) => {
     const [a, b, c, , d, e, f, , g, h, i] = layerWorldMatrix(comp, layer, time, null, true)
     const axes = [
       [a, b, c],

@@ -1,11 +1,10 @@
 import { arrivingHandle, leavingHandle } from '../../../document/evaluation/ease-curve.ts'
-import { channelOf, channelsOf } from '../../../document/evaluation/keyframe-interpolation.ts'
 import { isSpatialSegment, spatialLength } from '../../../document/evaluation/spatial-curve.ts'
 import { turnProgress } from '../../../document/geometry/orientation.ts'
 import { addVectors, isVector, scaleVector, subtractVectors, vectorLength } from '../../../document/geometry/vectors.ts'
 import type { EaseHandle, Keyframe } from '../../../document/records/property-types.ts'
-import type { PropertyValue, Vec3, Vector } from '../../../document/records/value-types.ts'
-import { arrangeKeyframes } from './handle-reach.ts'
+import type { Vec3, Vector } from '../../../document/records/value-types.ts'
+import { arrangeKeyframes, numbersOf } from './handle-reach.ts'
 import { type Curve, divideCurve, splitEase } from './keyframe-insertion.ts'
 
 // A keyframe that is added cuts a curve in two, with shorter handles at both ends. When it goes again, these get back
@@ -50,9 +49,7 @@ function joinedParts(left: Keyframe, key: Keyframe, right: Keyframe, path: strin
 /** How far the value is on the way between its neighbours'; NaN beside it. */
 function progressOf(left: Keyframe, key: Keyframe, right: Keyframe, path: string): number {
   if (path === 'transform.orientation') return turnProgress(left.value as Vec3, right.value as Vec3, key.value as Vec3)
-  const numbersOf = (value: PropertyValue) =>
-    typeof value === 'number' ? [value] : channelsOf(value).map((channel) => channelOf(value, channel))
-  const [from, at, to] = [left, key, right].map(({ value }) => numbersOf(value)) as [number[], number[], number[]]
+  const [from, at, to] = [left, key, right].map((end) => numbersOf(end)) as [number[], number[], number[]]
   const change = to.map((number, axis) => number - from[axis]!)
   const square = change.reduce((sum, number) => sum + number * number, 0)
   const progress = change.reduce((sum, number, axis) => sum + number * (at[axis]! - from[axis]!), 0) / square

@@ -67,7 +67,7 @@ describe('150,000 keyframes and 400 subscribers', () => {
 
   bench('one move of a drag that changes 20 selected layers', () => {
     if (multiEditTargets('layer_0').length === 1) selectLayers(comp.layers.slice(0, 20).map(({ id }) => id))
-    setPropertyOnSelection('layer_0', 'transform.position', point(), 2, true)
+    setPropertyOnSelection('layer_0', 'transform.position', point(), 2, { interactive: true })
   })
 
   bench('60 undo steps back and forth', () => {

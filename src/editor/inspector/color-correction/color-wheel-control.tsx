@@ -32,7 +32,7 @@ function useParam({ layerId, fxId }: WheelProps, paramId: string) {
   const path = `effects.${fxId}.${paramId}`
   const reading = usePropertyReading(layerId, path)
   const commit = (value: PropertyValue, isDragged = false) =>
-    setPropertyOnSelection(layerId, path, value, panelTime(), false, undefined, isDragged)
+    setPropertyOnSelection(layerId, path, value, panelTime(), { interactive: isDragged })
   return { path, value: reading?.rawValue, isKeyed: reading?.isKeyed ?? false, commit }
 }
 

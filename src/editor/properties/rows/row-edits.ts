@@ -1,6 +1,5 @@
 import { getEffectDefinition } from '../../../document/effects/effect-definitions.ts'
 import { parseEffectParamPath } from '../../../document/effects/parameter-rules.ts'
-import { layerPropertyAt } from '../../../document/records/layer-properties.ts'
 import type { EffectInstance } from '../../../document/records/layer-types.ts'
 import type { PropertyValue } from '../../../document/records/value-types.ts'
 import type { ScrubChangeSource } from '../../kit/scrub-field/number-field.tsx'
@@ -13,10 +12,6 @@ import { KeyframeSet } from '../../state/properties/keyframe-set.ts'
 import { getPropertyAtPath } from '../../state/properties/property-access.ts'
 import { panelTime } from './panel-time.ts'
 import type { PropertyRowProps } from './row-types.ts'
-
-/** Clips that were levelled by hand keep their balance while all are made quieter. */
-const isDraggedFromOwnValue = (path: string) =>
-  path.startsWith('transform.') || layerPropertyAt(path)?.group === 'sound'
 
 /** The road of every edit made in a row, on all selected layers. */
 export function commitRowValue(
@@ -32,9 +27,7 @@ export function commitRowValue(
     return
   }
   const stored = row.integer && typeof value === 'number' ? Math.round(value) + 0 : value
-  const isLive = mode !== 'typed'
-  const isRelative = isLive && isDraggedFromOwnValue(row.path)
-  setPropertyOnSelection(row.layerId, row.path, stored, time, isRelative, axis, isLive)
+  setPropertyOnSelection(row.layerId, row.path, stored, time, { interactive: mode !== 'typed', ...(axis && { axis }) })
 }
 
 /** What the property can be reset to; null when there is nothing. */

@@ -25,7 +25,7 @@ import { isRecordingSuppressed } from '../undo-history.ts'
 import { plainRecord } from '../working-copy.ts'
 import { selectedIdsOf } from '../properties/keyframe-set.ts'
 
-interface PropertyEditOptions {
+export interface PropertyEditOptions {
   /** The value comes from a drag: selected keyframes of the property move along. */
   interactive?: boolean
   /** Only this component of the vector was edited. */

@@ -68,11 +68,11 @@ describe('an edit of one of several selected layers', () => {
   it('leaves each layer its own depth', () => {
     actions.setLayersThreeD(['b'], true)
     actions.setPropertyValue('b', 'transform.position', { x: 200, y: 200, z: 70 })
-    setPropertyOnSelection('a', 'transform.position', { x: 110, y: 100 }, 0, true, 'x', true)
+    setPropertyOnSelection('a', 'transform.position', { x: 110, y: 100 }, 0, { axis: 'x', interactive: true })
     expect(positionOf('b')).toEqual({ x: 210, y: 200, z: 70 })
-    setPropertyOnSelection('a', 'transform.position', { x: 5, y: 100 }, 0, false, 'x')
+    setPropertyOnSelection('a', 'transform.position', { x: 5, y: 100 }, 0, { axis: 'x' })
     expect(positionOf('b')).toEqual({ x: 5, y: 200, z: 70 })
-    setPropertyOnSelection('b', 'transform.position', { x: 5, y: 200, z: 9 }, 0, false, 'z')
+    setPropertyOnSelection('b', 'transform.position', { x: 5, y: 200, z: 9 }, 0, { axis: 'z' })
     expect(positionOf('a')).toEqual({ x: 5, y: 100 })
   })
 
@@ -110,7 +110,7 @@ describe('an edit of one of several selected layers', () => {
 
   it('moves all by as much while a value is dragged, and sets one axis when it is typed', () => {
     const before = editorStore.getState().project
-    setPropertyOnSelection('a', 'transform.position', { x: 110, y: 100 }, 0, true)
+    setPropertyOnSelection('a', 'transform.position', { x: 110, y: 100 }, 0, { interactive: true })
     expect([positionOf('a'), positionOf('b'), positionOf('c')]).toEqual([
       { x: 110, y: 100 },
       { x: 210, y: 200 },
@@ -118,7 +118,7 @@ describe('an edit of one of several selected layers', () => {
     ])
     actions.undo()
     expect(editorStore.getState().project).toBe(before)
-    setPropertyOnSelection('a', 'transform.position', { x: 50, y: 100 }, 0, false, 'x')
+    setPropertyOnSelection('a', 'transform.position', { x: 50, y: 100 }, 0, { axis: 'x' })
     expect([positionOf('a'), positionOf('b')]).toEqual([
       { x: 50, y: 100 },
       { x: 50, y: 200 },
@@ -281,7 +281,7 @@ it('keeps the other layers within range while one is dragged', () => {
   openTestComp([testLayer('solid', 'a'), testLayer('solid', 'b')])
   actions.setPropertyValue('a', 'transform.opacity', 50)
   actions.selectLayers(['a', 'b'])
-  setPropertyOnSelection('a', 'transform.opacity', 80, 0, true)
+  setPropertyOnSelection('a', 'transform.opacity', 80, 0, { interactive: true })
   expect(layerNamed('b').transform.opacity.value).toBe(100)
 })
 
@@ -294,7 +294,7 @@ it('keeps the proportions of each layer while linked scales are dragged, also th
   const scaleOf = (id: string) => layerNamed(id).transform.scale.value
   const drag = (id: string, ...scales: { x: number; y: number }[]) =>
     runInUndoBatch(() => {
-      for (const scale of scales) setPropertyOnSelection(id, 'transform.scale', scale, 0, true)
+      for (const scale of scales) setPropertyOnSelection(id, 'transform.scale', scale, 0, { interactive: true })
     })
   drag('a', { x: 0, y: 0 }, { x: -20, y: -20 }, { x: 150, y: 150 })
   expect([scaleOf('mirrored'), scaleOf('wide')]).toEqual([

@@ -2,6 +2,7 @@ import { clampValueToRange, propertyRange } from '../../../document/effects/prop
 import { interpolateKeyframesForPath } from '../../../document/evaluation/keyframe-interpolation.ts'
 import { canLinkProperty } from '../../../document/evaluation/modifier-offers.ts'
 import { isVector } from '../../../document/geometry/vectors.ts'
+import { layerPropertyAt } from '../../../document/records/layer-properties.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import type { AxisName, Modifier, ModifierKind, PropertySource } from '../../../document/records/property-types.ts'
 import { isColor, isVec3 } from '../../../document/records/value-predicates.ts'
@@ -9,7 +10,7 @@ import type { PropertyValue } from '../../../document/records/value-types.ts'
 import { keyframeDetailActions } from '../actions/keyframe-details.ts'
 import { keyframeActions } from '../actions/keyframes.ts'
 import { modifierActions, type ModifierPatch } from '../actions/modifiers.ts'
-import { propertyValueActions, type PropertyWrite } from '../actions/property-values.ts'
+import { propertyValueActions, type PropertyEditOptions, type PropertyWrite } from '../actions/property-values.ts'
 import { textStyleActions } from '../actions/text-styles.ts'
 import { findActiveLayer, getActiveComp } from '../document-lookups.ts'
 import { formulaForLayer } from '../layers/formula-names.ts'
@@ -54,20 +55,23 @@ function withEdit(own: PropertyValue, from: PropertyValue, to: PropertyValue, ax
   return withEditedAxis(own, to, axis)
 }
 
+/** Clips that were levelled by hand keep their balance while all are made quieter. */
+const isDraggedFromOwnValue = (path: string) =>
+  path.startsWith('transform.') || layerPropertyAt(path)?.group === 'sound'
+
 /**
- * With `isRelative`, as while a value is dragged, the other layers change by as much as the edited one; else they get
- * its value. With an axis, their other axes stay.
+ * While places, turns and levels are dragged, the other layers change by as much as the edited one; else they get its
+ * value. With an axis, their other axes stay.
  */
 export function setPropertyOnSelection(
   layerId: string,
   path: string,
   value: PropertyValue,
   time: number,
-  isRelative = false,
-  axis?: AxisName,
-  interactive = false,
+  options: PropertyEditOptions = {},
 ): void {
-  const options = { interactive, ...(axis && { axis }) }
+  const { interactive, axis } = options
+  const isRelative = interactive === true && isDraggedFromOwnValue(path)
   if (multiEditTargets(layerId).length === 1) return setPropertyValue(layerId, path, value, time, options)
   const writes: PropertyWrite[] = []
   // From where the drag began: what has met the end of its range on the way has lost its distance to the others.

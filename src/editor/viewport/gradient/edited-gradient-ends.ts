@@ -87,8 +87,8 @@ function effectGradient(layer: Layer, effect: EffectInstance, box: PaintedBox): 
     write(ends) {
       const fractions = fractionsOf(box, ends)
       if (!fractions) return
-      setPropertyOnSelection(layer.id, `effects.${effect.id}.start`, fractions.start, time, false, undefined, true)
-      setPropertyOnSelection(layer.id, `effects.${effect.id}.end`, fractions.end, time, false, undefined, true)
+      setPropertyOnSelection(layer.id, `effects.${effect.id}.start`, fractions.start, time, { interactive: true })
+      setPropertyOnSelection(layer.id, `effects.${effect.id}.end`, fractions.end, time, { interactive: true })
     },
   }
 }

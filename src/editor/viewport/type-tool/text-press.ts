@@ -19,7 +19,7 @@ const store = () => editorStore.getState()
  * The topmost layer that is seen there, but the edited text first: nulls, grades and stencils are clicked through. A
  * selected text is also found while it is faded out.
  */
-function layerUnder({ comp, project, time }: DragScene, point: Vec2): Layer | null {
+function seenLayerUnder({ comp, project, time }: DragScene, point: Vec2): Layer | null {
   const { textEditLayerId, selectedLayerIds } = store()
   const edited = textEditLayerId ? hitTestLayers(comp, project, point, time, [textEditLayerId]) : null
   const shown = comp.layers.filter((layer) => !layer.isNull && !isSeenThrough(layer, comp, project, point, time))
@@ -38,7 +38,7 @@ interface TextPress {
 
 /** What a press with the type tool begins: selecting in the text there, or a new text. */
 export function pressWithTypeTool(scene: DragScene, press: TextPress): BoxDrag {
-  const hit = layerUnder(scene, press.point)
+  const hit = seenLayerUnder(scene, press.point)
   if (hit?.type !== 'text') return new TextBoxDrag(scene, press.point, hit)
   return selectionDrag(scene, hit, press) ?? new TextBoxDrag(scene, press.point, hit)
 }

@@ -5,7 +5,6 @@ import { handleMacTextFieldShortcut } from '../kit/clipboard/text-field-keys.ts'
 import { isDocumentInWork } from '../services/interaction-lock.ts'
 import { editorStore } from '../state/editor-store.ts'
 import { isModalOpen } from '../state/modal-gate.ts'
-import { installScopeTracker } from '../state/selection-scope.ts'
 import { invokeCommand } from './command-handlers.ts'
 import { FxConsoleStore } from './fx-console-store.ts'
 import { SHORTCUT_COMMANDS } from './shortcut-commands.ts'
@@ -26,7 +25,6 @@ export function lastPointerPosition(): { x: number; y: number } {
  * Runs the commands of keys that no control has taken. To be installed once a page. Answers what removes it.
  */
 export function installCommandDispatcher(): () => void {
-  installScopeTracker()
   const watchers = new AbortController()
   const { signal } = watchers
   const followPointer = ({ clientX, clientY }: PointerEvent) => {

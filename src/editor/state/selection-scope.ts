@@ -101,12 +101,8 @@ subscribe((state, previous) => {
   if (found && found !== scope) setSelectionScope(found)
 })
 
-let isTrackerInstalled = false
-
 /** The scope follows the pointer: panels mark their elements with "data-select-scope". */
 export function installScopeTracker(): void {
-  if (isTrackerInstalled) return
-  isTrackerInstalled = true
   // Before the panels' own handlers, which may ask for the scope.
   window.addEventListener('pointerdown', followPointer, { capture: true })
 }

@@ -1,4 +1,4 @@
-import type { Composition } from '../../document/records/document-types.ts'
+import type { Layer } from '../../document/records/layer-types.ts'
 import { anySolo } from '../../document/records/solo-and-lock.ts'
 import { findComp, findLayer, getActiveComp } from './document-lookups.ts'
 import type { EditorStoreState, PropertyRowRef } from './editor-store-types.ts'
@@ -10,11 +10,12 @@ import { KeyframeSet } from './properties/keyframe-set.ts'
 
 /** A list that loses nothing stays the same list. */
 export function keepOnly<Item>(list: Item[], isKept: (item: Item) => boolean): Item[] {
-  return list.every(isKept) ? list : list.filter(isKept)
+  const items = plainRecord(list)
+  return items.every(isKept) ? list : items.filter(isKept)
 }
 
 /** The layers that can't be edited: locked, or muted because others are soloed. */
-export function lockedLayerIds(comp: Composition | null): Set<string> {
+export function lockedLayerIds(comp: { readonly layers: readonly Layer[] } | null): Set<string> {
   const layers = comp?.layers ?? []
   const hasSolo = anySolo(layers)
   return new Set(layers.flatMap((layer) => (layer.locked || (hasSolo && !layer.solo) ? layer.id : [])))
@@ -23,7 +24,7 @@ export function lockedLayerIds(comp: Composition | null): Set<string> {
 export function deselectLostKeyframes(draft: EditorStoreState): void {
   const comp = getActiveComp(plainRecord(draft.project))
   const existing = new KeyframeSet()
-  draft.selectedKeyframes = keepOnly(plainRecord(draft.selectedKeyframes), (ref) => {
+  draft.selectedKeyframes = keepOnly(draft.selectedKeyframes, (ref) => {
     const { layerId, path } = ref
     // Each property is looked up once.
     const layer = existing.idsOf(layerId, path).size === 0 && findLayer(comp, layerId)

@@ -4,7 +4,7 @@ import { current, isDraft } from 'immer'
  * A record of a working copy as it stands now, to read through quickly or to copy. It is shared with the document:
  * never change it. Records that are no working copy are answered as they are.
  */
-export function plainRecord<T>(record: T): T {
+export function plainRecord<T>(record: T): Readonly<T> {
   return isDraft(record) ? (current(record as object) as T) : record
 }
 

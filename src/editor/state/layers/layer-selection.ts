@@ -16,7 +16,7 @@ export interface StackEntry {
  */
 export function movableLayers(comp: Composition, layerIds: Iterable<string>): StackEntry[] {
   const layers = plainRecord(comp.layers)
-  const locked = lockedLayerIds({ ...comp, layers })
+  const locked = lockedLayerIds({ layers })
   return [...new Set(layerIds)].flatMap((id) => {
     const index = locked.has(id) ? -1 : layers.findIndex((layer) => layer.id === id)
     return index < 0 || isCameraLayer(layers[index]!) ? [] : { layer: comp.layers[index]!, index }

@@ -68,7 +68,7 @@ export interface TextValues
   verticalAlign: NonNullable<TextProps['verticalAlign']>
   strokeOverFill: 0 | 1
   boxSize?: Vec2
-  styleRuns?: StyleRun[]
+  styleRuns?: readonly StyleRun[]
   textVarMap?: TextVariableMap
 }
 

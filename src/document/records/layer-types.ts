@@ -137,48 +137,48 @@ export type FontAxes = Record<string, number>
 
 /** What a character's style may override; an absent key leaves the base style. */
 export interface CharacterStyle {
-  bold?: boolean
-  italic?: boolean
-  underline?: boolean
-  fontFamily?: string
-  fontWeight?: number
-  fontAxes?: FontAxes
-  fontSize?: number
-  fill?: Color
-  fillPaint?: Paint
-  strokeColor?: Color
-  strokeWidth?: number
-  strokePaint?: Paint
-  strokePosition?: StrokePosition
-  charWidth?: number
-  leading?: number
-  tracking?: number
-  caps?: 'all' | 'small'
-  script?: 'super' | 'sub'
-  direction?: 'ltr' | 'rtl'
+  readonly bold?: boolean
+  readonly italic?: boolean
+  readonly underline?: boolean
+  readonly fontFamily?: string
+  readonly fontWeight?: number
+  readonly fontAxes?: FontAxes
+  readonly fontSize?: number
+  readonly fill?: Color
+  readonly fillPaint?: Paint
+  readonly strokeColor?: Color
+  readonly strokeWidth?: number
+  readonly strokePaint?: Paint
+  readonly strokePosition?: StrokePosition
+  readonly charWidth?: number
+  readonly leading?: number
+  readonly tracking?: number
+  readonly caps?: 'all' | 'small'
+  readonly script?: 'super' | 'sub'
+  readonly direction?: 'ltr' | 'rtl'
 }
 
 /** A style for the characters from `start` up to `end`, in UTF-16 code units. */
 export interface StyleRun extends CharacterStyle {
-  start: number
-  end: number
+  readonly start: number
+  readonly end: number
 }
 
 export interface TextStyleSnapshot {
-  styleRuns?: StyleRun[]
-  fontFamily: string
-  fontWeight: number
-  fontAxes?: FontAxes
-  italic?: boolean
-  fontSize: number
-  fill: Color
-  letterSpacing: number
-  lineHeight: number
-  align: TextAlign
-  verticalAlign?: VerticalAlign
-  strokeOverFill?: boolean
-  fillPaint?: Paint
-  strokePaint?: Paint
+  readonly styleRuns?: readonly StyleRun[]
+  readonly fontFamily: string
+  readonly fontWeight: number
+  readonly fontAxes?: FontAxes
+  readonly italic?: boolean
+  readonly fontSize: number
+  readonly fill: Color
+  readonly letterSpacing: number
+  readonly lineHeight: number
+  readonly align: TextAlign
+  readonly verticalAlign?: VerticalAlign
+  readonly strokeOverFill?: boolean
+  readonly fillPaint?: Paint
+  readonly strokePaint?: Paint
 }
 
 export interface TextProps {
@@ -198,7 +198,7 @@ export interface TextProps {
   strokeOverFill?: boolean
   /** Only on paragraph text. */
   boxSize?: AnimatedProperty<Vec2>
-  styleRuns?: StyleRun[]
+  styleRuns?: readonly StyleRun[]
   /** By the id of the content keyframe that the style belongs to. */
   styleStates?: Record<string, TextStyleSnapshot>
   /** Members that effects and text on a path add. */

@@ -88,7 +88,7 @@ function styleSignature(style: CharacterStyle): string {
 /** In order, without runs that style nothing; neighbours of the same style become one. */
 export function normalizeStyleRuns(runs: Runs): StyleRun[] {
   const styled = (runs ?? []).filter((run) => run.end > run.start && STYLE_RUN_KEYS.some((key) => isSet(run[key])))
-  const normalized: StyleRun[] = []
+  const normalized: (StyleRun & { end: number })[] = []
   let lastSignature = ''
   for (const run of styled.sort((a, b) => a.start - b.start)) {
     const signature = styleSignature(run)

@@ -102,7 +102,9 @@ export function followStyleChange(target: StyledLength, before: TextStyleSnapsho
     const isNew = !isSameValue(value, uniformRunStyle(before.styleRuns, 0, length, key))
     if (value !== undefined && isNew) Object.assign(patch, { [key]: value })
   }
-  if (Object.keys(patch).length > 0) changed.styleRuns = applyRunStyle(changed.styleRuns, 0, target.length, patch)
+  if (Object.keys(patch).length > 0) {
+    Object.assign(changed, { styleRuns: applyRunStyle(changed.styleRuns, 0, target.length, patch) })
+  }
   return deepCloneJson(changed) as TextStyleSnapshot
 }
 

@@ -68,7 +68,7 @@ export function formatTextVariable(variable: TextVariableModifier, t: number, fp
 
 interface ExpandedText {
   text: string
-  styleRuns: StyleRun[] | undefined
+  styleRuns: readonly StyleRun[] | undefined
   map: TextVariableMap
 }
 
@@ -86,7 +86,7 @@ export function mayShowOtherText(text: string, variables: readonly TextVariableM
  */
 export function expandTextVariables(
   text: string,
-  styleRuns: StyleRun[] | undefined,
+  styleRuns: readonly StyleRun[] | undefined,
   variables: readonly TextVariableModifier[],
   t: number,
   fps: number,

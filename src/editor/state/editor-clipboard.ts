@@ -8,6 +8,7 @@ import type { PropertyValue } from '../../document/records/value-types.ts'
 import { findActiveLayer, getActiveComp } from './document-lookups.ts'
 import { layerAssetId } from './layers/source-range.ts'
 import type { KeyframeRef } from './editor-store-types.ts'
+import { arrangeKeyframes } from './properties/handle-reach.ts'
 import { groupByProperty } from './properties/keyframe-refs.ts'
 import { copyPinnedGroup, type PinnedGroupSnapshot, pinnedGroupOf } from './properties/pinned-groups.ts'
 import { getPropertyAtPath, keyedTextOf } from './properties/property-access.ts'
@@ -155,7 +156,11 @@ export function clipboardPropertyKey(layer: Layer, path: string): string {
 }
 
 function copyProperty(layer: Layer, path: string, ids: ReadonlySet<string>): CopiedProperty | null {
-  const keyframes = getPropertyAtPath(layer, path)?.keyframes.filter(({ id }) => ids.has(id)) ?? []
+  const present = getPropertyAtPath(layer, path)?.keyframes ?? []
+  const keyframes = arrangeKeyframes(
+    present,
+    present.filter(({ id }) => ids.has(id)),
+  )
   const [first] = keyframes
   if (!first) return null
   const modifier = parseModifierPath(path)

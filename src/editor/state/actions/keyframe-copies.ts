@@ -3,6 +3,7 @@ import type { AnimatedProperty, Keyframe } from '../../../document/records/prope
 import { changeDocument } from '../document-commit.ts'
 import { findActiveLayer, getActiveComp } from '../document-lookups.ts'
 import type { EditorStoreState, KeyframeRef } from '../editor-store-types.ts'
+import { arrangeKeyframes } from '../properties/handle-reach.ts'
 import { addKeyframeCopies, copyKeyframe } from '../properties/keyframe-merge.ts'
 import { groupByProperty } from '../properties/keyframe-refs.ts'
 import { editablePropertyAtPath } from '../properties/property-access.ts'
@@ -62,7 +63,8 @@ function duplicateKeyframes(refs: readonly KeyframeRef[], time: number) {
     const found = findKeyframes(draft, refs)
     const earliest = Math.min(...found.map(({ sources }) => sources[0]!.time))
     for (const { layer, path, property, sources } of found) {
-      const copies = sources.map((source) => copyKeyframe(source, Math.max(0, time + source.time - earliest)))
+      const together = arrangeKeyframes(plainRecord(property.keyframes), sources)
+      const copies = together.map((source) => copyKeyframe(source, Math.max(0, time + source.time - earliest)))
       addKeyframeCopies(layer, path, property, copies)
     }
     deselectLostKeyframes(draft)

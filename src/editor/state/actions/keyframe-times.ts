@@ -290,7 +290,12 @@ function mirrorKeyframeTimes(refs: readonly KeyframeRef[]) {
         const isCurve = place > 0 && easings[place - 1] === 'bezier' && easings.at(place - 2) === 'hold'
         keyframes[index] = mirroredKeyframe(key, sum - key.time, { isHold, isCurve })
       })
-      property.keyframes = arrangeKeyframes(before, keyframes)
+      // Mirrored handles reached to what lay on the other side.
+      const reversed = keyframes.map((key, index) => {
+        const { id, time, value, easing } = before[index]!
+        return key === before[index] ? { id, time: sum - time, value, easing } : key
+      })
+      property.keyframes = arrangeKeyframes(before, arrangeKeyframes(reversed.toReversed(), keyframes))
     })
   })
 }

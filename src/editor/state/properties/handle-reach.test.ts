@@ -16,7 +16,7 @@ function curveAfter(edit: () => void): number[] {
   openTestComp([{ ...layer, transform: { ...layer.transform, rotation: { value: 0, keyframes } } }])
   edit()
   const { rotation } = layerNamed('a').transform
-  return Array.from({ length: 101 }, (_unused, step) => interpolateKeyframes(rotation, step / 100))
+  return Array.from({ length: 901 }, (_unused, step) => interpolateKeyframes(rotation, step / 100))
 }
 
 function spanAfter(edit: () => void): [lowest: number, highest: number] {
@@ -73,6 +73,27 @@ it.each<[string, () => void]>([
     () => {
       actions.addOrUpdateKeyframe('a', PATH, 0.59)
       actions.duplicateKeyframes([{ layerId: 'a', path: PATH, kfId: 'to' }], 0.3)
+    },
+  ],
+  [
+    'keyframes are copied without the one between them',
+    () => {
+      actions.addOrUpdateKeyframe('a', PATH, 0.59)
+      actions.addOrUpdateKeyframe('a', PATH, 2, 2)
+      const [, added, , last] = layerNamed('a').transform.rotation.keyframes
+      const refs = [added!, last!].map(({ id }) => ({ layerId: 'a', path: PATH, kfId: id }))
+      actions.duplicateKeyframes(refs, 3)
+      actions.copyKeyframes(refs)
+      actions.pasteKeyframes('a', PATH, 6)
+    },
+  ],
+  [
+    'its end and what follows run the other way',
+    () => {
+      for (const [time, value] of [[0.59], [2, 50], [3, 0]] as const)
+        actions.addOrUpdateKeyframe('a', PATH, time, value)
+      const [, , to, next] = layerNamed('a').transform.rotation.keyframes
+      actions.reverseKeyframeTimes([to!, next!].map(({ id }) => ({ layerId: 'a', path: PATH, kfId: id })))
     },
   ],
 ])('an overshoot grows no higher when %s', (_name, edit) => {

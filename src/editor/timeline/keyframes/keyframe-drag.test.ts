@@ -32,3 +32,19 @@ it('a keyframe that is dragged past another one and back leaves the curve as it 
     )
   }
 })
+
+it('values that are dragged past each other and back keep the shape of their curve', () => {
+  const layer = testLayer('shape', 'a')
+  const keyframes: Keyframe<number>[] = [
+    { id: 'from', time: 0, value: 0, easing: 'bezier', outHandle: { x: 0.33, y: -1.5 } },
+    { id: 'to', time: 1, value: 100, easing: 'bezier', inHandle: { x: 0.5, y: 2.5 } },
+  ]
+  openTestComp([{ ...layer, transform: { ...layer.transform, rotation: { value: 0, keyframes } } }])
+  const from = { layerId: 'a', path: PATH, kfId: 'from' }
+  actions.selectKeyframes([from])
+  const drag = createKeyframeDrag(from, { scales: false, copies: false })
+  drag.start()
+  for (const value of [100, 150, 0]) drag.apply(0, how, () => actions.setKeyframeValues([{ ...from, value }]))
+  drag.end(false)
+  expect(layerNamed('a').transform.rotation.keyframes).toEqual(keyframes)
+})

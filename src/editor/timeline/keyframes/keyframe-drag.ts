@@ -114,16 +114,18 @@ export function createKeyframeDrag(pressed: KeyframeRef, { scales, copies, membe
     return starts.map((move) => ({ ...move, time: roundToFrame(pivot + (move.time - pivot) * factor, fps) }))
   }
 
-  function apply(delta: number, how: DragHow) {
+  /** `setValues` changes more than the times, from their values and handles at the start. */
+  function apply(delta: number, how: DragHow, setValues?: () => void) {
     const moves = scale ? scaled(scale, delta, how) : shifted(delta, how)
     // Zoomed in, many moves of the pointer stay on one frame.
-    if (moves.every(({ time }, index) => time === last[index]?.time)) return
+    if (!setValues && moves.every(({ time }, index) => time === last[index]?.time)) return
     last = moves
     if (scale) return store().previewKeyframeScale(capture, moves)
     batchChanges(() => {
       // From the start each time: what passes another keyframe and comes back leaves its handles as they were.
       store().previewKeyframeScale(capture, [])
       store().setKeyframeTimes(moves)
+      setValues?.()
     })
   }
 

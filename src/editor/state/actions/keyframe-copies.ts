@@ -4,7 +4,7 @@ import { changeDocument } from '../document-commit.ts'
 import { findActiveLayer, getActiveComp } from '../document-lookups.ts'
 import type { EditorStoreState, KeyframeRef } from '../editor-store-types.ts'
 import { arrangeKeyframes } from '../properties/handle-reach.ts'
-import { addKeyframeCopies, copyKeyframe } from '../properties/keyframe-merge.ts'
+import { addKeyframeCopies, copyKeyframe, frameReach } from '../properties/keyframe-merge.ts'
 import { groupByProperty } from '../properties/keyframe-refs.ts'
 import { editablePropertyAtPath } from '../properties/property-access.ts'
 import { deselectLostKeyframes, lockedLayerIds } from '../selection-cleanup.ts'
@@ -62,6 +62,8 @@ function duplicateKeyframes(refs: readonly KeyframeRef[], time: number) {
   changeDocument((draft) => {
     const found = findKeyframes(draft, refs)
     const earliest = Math.min(...found.map(({ sources }) => sources[0]!.time))
+    // On their own frames they would only give way to their copies, and no longer be selected.
+    if (Math.abs(time - earliest) <= frameReach()) return
     for (const { layer, path, property, sources } of found) {
       const together = arrangeKeyframes(plainRecord(property.keyframes), sources)
       const copies = together.map((source) => copyKeyframe(source, Math.max(0, time + source.time - earliest)))

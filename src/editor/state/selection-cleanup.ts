@@ -15,7 +15,7 @@ export function keepOnly<Item>(list: Item[], isKept: (item: Item) => boolean): I
 }
 
 /** The layers that can't be edited: locked, or muted because others are soloed. */
-export function lockedLayerIds(comp: { readonly layers: readonly Layer[] } | null): Set<string> {
+export function uneditableLayerIds(comp: { readonly layers: readonly Layer[] } | null): Set<string> {
   const layers = comp?.layers ?? []
   const hasSolo = anySolo(layers)
   return new Set(layers.flatMap((layer) => (layer.locked || (hasSolo && !layer.solo) ? layer.id : [])))
@@ -64,7 +64,7 @@ export function leaveLostPath(draft: EditorStoreState): void {
 /** Takes locked and solo-muted layers out of everything that the user could go on editing. */
 export function dropLockedFromSelection(draft: EditorStoreState): void {
   const comp = getActiveComp(plainRecord(draft.project))
-  const lockedIds = lockedLayerIds(comp)
+  const lockedIds = uneditableLayerIds(comp)
   if (lockedIds.size === 0) return
   const isFree = ({ layerId }: PropertyRowRef) => !lockedIds.has(layerId)
   draft.selectedLayerIds = keepOnly(draft.selectedLayerIds, (id) => !lockedIds.has(id))

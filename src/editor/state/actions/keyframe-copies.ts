@@ -7,7 +7,7 @@ import { arrangeKeyframes } from '../properties/handle-reach.ts'
 import { addKeyframeCopies, copyKeyframe, frameReach } from '../properties/keyframe-merge.ts'
 import { groupByProperty } from '../properties/keyframe-refs.ts'
 import { editablePropertyAtPath } from '../properties/property-access.ts'
-import { deselectLostKeyframes, lockedLayerIds } from '../selection-cleanup.ts'
+import { deselectLostKeyframes, uneditableLayerIds } from '../selection-cleanup.ts'
 import { getState } from '../store-state.ts'
 import { roundToFrame } from '../time-functions.ts'
 import { plainRecord } from '../working-copy.ts'
@@ -43,7 +43,7 @@ function findKeyframes({ project }: EditorStoreState, refs: readonly KeyframeRef
 function duplicateKeyframesForDrag(refs: readonly KeyframeRef[]): Map<string, KeyframeRef> {
   const copyOf = new Map<string, KeyframeRef>()
   changeDocument((draft) => {
-    const locked = lockedLayerIds(plainRecord(getActiveComp(draft.project)))
+    const locked = uneditableLayerIds(plainRecord(getActiveComp(draft.project)))
     const free = refs.filter(({ layerId }) => !locked.has(layerId))
     for (const { layer, path, property, sources } of findKeyframes(draft, free)) {
       const copies = sources.map((source) => copyKeyframe(source, source.time))

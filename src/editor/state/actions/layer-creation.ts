@@ -12,7 +12,7 @@ import { placeOnWholePixels } from '../layers/pixel-places.ts'
 import { firstContentIndex } from '../layers/stack-position.ts'
 import { uniqueName } from '../names.ts'
 import { type PaintKind, rememberedPaints, rememberedTextStyle } from '../new-layer-styles.ts'
-import { lockedLayerIds } from '../selection-cleanup.ts'
+import { uneditableLayerIds } from '../selection-cleanup.ts'
 import { getState } from '../store-state.ts'
 import { rememberTypedTextStyle } from '../typed-text-style.ts'
 import { plainRecord } from '../working-copy.ts'
@@ -135,7 +135,7 @@ export function addLayer(type: LayerType, { targetIds, ...options }: AddLayerOpt
   const layer = createLayer(type, before, { ...rememberedDefaults(type), ...options })
   fitIntoComp(layer, before, project)
   linkTargets(layer, targets)
-  const locked = lockedLayerIds(before)
+  const locked = uneditableLayerIds(before)
   const children = layer.isNull ? targets.filter((target) => !isConnectorOrHull(target) && !locked.has(target.id)) : []
   changeDocument((draft) => {
     const comp = getActiveComp(draft.project)!

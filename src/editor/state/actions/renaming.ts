@@ -5,7 +5,7 @@ import type { EditorStoreState } from '../editor-store-types.ts'
 import { changeNames } from '../layer-change.ts'
 import { numberedName } from '../names.ts'
 import { matchingEffect } from '../properties/matching-properties.ts'
-import { lockedLayerIds } from '../selection-cleanup.ts'
+import { uneditableLayerIds } from '../selection-cleanup.ts'
 import { getState, setState } from '../store-state.ts'
 
 interface RenamingActions {
@@ -40,7 +40,7 @@ function renameMatches(draft: EditorStoreState, comp: Composition, renamed: read
   const { selectedLayerIds } = draft
   const source = comp.layers.find(({ effects }) => effects.some(({ id }) => renamed.some((effect) => effect.id === id)))
   if (!source || selectedLayerIds.length < 2 || !selectedLayerIds.includes(source.id)) return
-  const locked = lockedLayerIds(comp)
+  const locked = uneditableLayerIds(comp)
   const isTarget = (layer: Layer) => layer.id !== source.id && selectedLayerIds.includes(layer.id)
   for (const target of comp.layers) {
     if (!isTarget(target) || locked.has(target.id)) continue
@@ -59,7 +59,7 @@ function commitBatchRename() {
     draft.batchRename = null
     const isNamed = ({ id }: { id: string }) => batchRename.ids.includes(id)
     if (batchRename.kind === 'layer') {
-      const locked = lockedLayerIds(comp)
+      const locked = uneditableLayerIds(comp)
       return renameAll(
         comp.layers.filter((layer) => isNamed(layer) && !locked.has(layer.id)),
         name,

@@ -1,7 +1,7 @@
 import { findActiveLayer, getActiveComp } from '../document-lookups.ts'
 import type { EditorStoreState, KeyframeRef, PropertyRowRef } from '../editor-store-types.ts'
 import { mapColorEditorTarget } from '../properties/matching-properties.ts'
-import { keepOnly, leaveMaskEditing, lockedLayerIds } from '../selection-cleanup.ts'
+import { keepOnly, leaveMaskEditing, uneditableLayerIds } from '../selection-cleanup.ts'
 import { keyframeKey } from '../selection-records.ts'
 import { getState, setState } from '../store-state.ts'
 
@@ -31,7 +31,7 @@ function sameOr(present: string[], next: string[]): string[] {
 }
 
 function selectLayers(layerIds: readonly string[], mode: SelectionMode = 'replace') {
-  const locked = lockedLayerIds(getActiveComp(getState().project))
+  const locked = uneditableLayerIds(getActiveComp(getState().project))
   const free = layerIds.filter((id) => !locked.has(id))
   setState((draft) => {
     draft.batchRename = null
@@ -58,7 +58,7 @@ function retargetColorEditor(draft: EditorStoreState) {
 
 function selectEffects(effectIds: readonly string[], mode: SelectionMode = 'replace') {
   const comp = getActiveComp(getState().project)
-  const locked = lockedLayerIds(comp)
+  const locked = uneditableLayerIds(comp)
   const lockedEffects = new Set(
     (comp?.layers ?? []).flatMap(({ id, effects }) => (locked.has(id) ? effects.map((effect) => effect.id) : [])),
   )
@@ -83,7 +83,7 @@ function toggleRefs(present: readonly KeyframeRef[], refs: readonly KeyframeRef[
 
 function selectKeyframes(refs: readonly KeyframeRef[], toggles = false, clearsRows = false) {
   const state = getState()
-  const locked = lockedLayerIds(getActiveComp(state.project))
+  const locked = uneditableLayerIds(getActiveComp(state.project))
   const free = refs.filter(({ layerId }) => !locked.has(layerId))
   const before = layerIdsOf(state)
   setState((draft) => {
@@ -109,7 +109,7 @@ function clearKeyframeSelection() {
 }
 
 function setSelectedPropertyRows(rows: readonly PropertyRowRef[]) {
-  const locked = lockedLayerIds(getActiveComp(getState().project))
+  const locked = uneditableLayerIds(getActiveComp(getState().project))
   setState((draft) => {
     draft.selectedPropertyRows = rows.filter(({ layerId }) => !locked.has(layerId)).map((row) => ({ ...row }))
     addToSelection(

@@ -1,7 +1,7 @@
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { isCameraLayer } from '../../../document/records/three-d-switch.ts'
-import { lockedLayerIds } from '../selection-cleanup.ts'
+import { uneditableLayerIds } from '../selection-cleanup.ts'
 import { plainRecord } from '../working-copy.ts'
 
 export interface StackEntry {
@@ -16,7 +16,7 @@ export interface StackEntry {
  */
 export function movableLayers(comp: Composition, layerIds: Iterable<string>): StackEntry[] {
   const layers = plainRecord(comp.layers)
-  const locked = lockedLayerIds({ layers })
+  const locked = uneditableLayerIds({ layers })
   return [...new Set(layerIds)].flatMap((id) => {
     const index = locked.has(id) ? -1 : layers.findIndex((layer) => layer.id === id)
     return index < 0 || isCameraLayer(layers[index]!) ? [] : { layer: comp.layers[index]!, index }

@@ -1,7 +1,7 @@
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { findActiveLayer, getActiveComp } from '../document-lookups.ts'
 import { mapPropertyPath } from '../properties/matching-properties.ts'
-import { lockedLayerIds } from '../selection-cleanup.ts'
+import { uneditableLayerIds } from '../selection-cleanup.ts'
 import { getState } from '../store-state.ts'
 import { runInUndoBatch } from '../undo-history.ts'
 
@@ -11,7 +11,7 @@ import { runInUndoBatch } from '../undo-history.ts'
 export function multiEditTargets(layerId: string): string[] {
   const { project, selectedLayerIds } = getState()
   if (selectedLayerIds.length < 2 || !selectedLayerIds.includes(layerId)) return [layerId]
-  const locked = lockedLayerIds(getActiveComp(project))
+  const locked = uneditableLayerIds(getActiveComp(project))
   return selectedLayerIds.filter((id) => id === layerId || (findActiveLayer(project, id) !== null && !locked.has(id)))
 }
 

@@ -1,5 +1,5 @@
 import type { KeyBinding } from './key-bindings.ts'
-import type { CommandRecord } from './table/command-record.ts'
+import type { CommandRecord, KeyCommand } from './table/command-record.ts'
 import { EDIT_COMMANDS } from './table/edit-commands.ts'
 import { FILE_COMMANDS } from './table/file-commands.ts'
 import { LAYER_COMMANDS, LAYER_CONSOLE_COMMANDS } from './table/layer-commands.ts'
@@ -26,18 +26,17 @@ export type ShortcutCommandId = Extract<Known, { readonly keys: string }>['id']
 export const SHORTCUT_CATEGORIES = Object.keys(TABLE) as ShortcutCategory[]
 
 /** A command that keys run. */
-export interface ShortcutCommand extends CommandRecord {
+export interface ShortcutCommand extends KeyCommand {
   readonly id: ShortcutCommandId
   readonly category: ShortcutCategory
   readonly defaultBindings: readonly KeyBinding[]
-  readonly description: string
 }
 
 export const SHORTCUT_COMMANDS: readonly ShortcutCommand[] = SHORTCUT_CATEGORIES.flatMap((category) =>
   (TABLE[category] as readonly CommandRecord[]).flatMap((command) =>
     command.keys === undefined
       ? []
-      : [{ ...command, category, defaultBindings: command.keys.split(' ') } as ShortcutCommand],
+      : [{ ...command, id: command.id as ShortcutCommandId, category, defaultBindings: command.keys.split(' ') }],
   ),
 )
 

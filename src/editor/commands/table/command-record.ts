@@ -19,24 +19,29 @@ export interface ConsoleEntry {
   readonly hidesKeys?: boolean
 }
 
-/** A command with all that is known of it. */
-export interface CommandRecord {
+/** A command that has keys, whether it is also in the console or not. */
+export interface KeyCommand {
   readonly id: string
   readonly name: string
-  /** Two bindings are parted by a blank. Commands without any are only in the console. */
-  readonly keys?: string
+  /** Two bindings are parted by a blank. */
+  readonly keys: string
   /** For the page where keys are chosen. */
-  readonly description?: string
+  readonly description: string
   /** While it answers false, the key may be another command. */
   readonly isMeant?: () => boolean
-  /** Answers false to leave the key to the browser. Without it, whoever owns the key's place handles it. */
-  readonly run?: (event: KeyboardEvent) => boolean | void
+  /** Answers false to leave the key to the browser. Null: whoever owns the key's place handles it. */
+  readonly run: ((event: KeyboardEvent) => boolean | void) | null
   /** Shift makes it go ten times as far. */
   readonly isStep?: boolean
   /** All others wait until nothing plays. */
   readonly worksInPlayback?: boolean
   readonly console?: ConsoleEntry
 }
+
+/** A command with all that is known of it. */
+export type CommandRecord =
+  | KeyCommand
+  | { readonly id: string; readonly name: string; readonly keys?: never; readonly console: ConsoleEntry }
 
 export const actions = () => editorStore.getState()
 export const hasLayers = () => actions().selectedLayerIds.length > 0

@@ -102,6 +102,7 @@ export const EDIT_COMMANDS = [
     name: 'Undo',
     keys: 'Mod+KeyZ',
     description: 'Undo the last change',
+    run: null,
     console: { category: 'Edit', icon: Undo2, run: (state) => state.undo() },
   },
   {
@@ -109,6 +110,7 @@ export const EDIT_COMMANDS = [
     name: 'Redo',
     keys: 'Mod+Shift+KeyZ',
     description: 'Redo the last undone change',
+    run: null,
     console: { category: 'Edit', icon: Redo2, run: (state) => state.redo() },
   },
   {

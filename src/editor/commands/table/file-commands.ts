@@ -15,6 +15,7 @@ export const FILE_COMMANDS = [
     name: 'New project',
     keys: 'Mod+Alt+KeyN',
     description: 'Create a new project',
+    run: null,
     console: inConsole('file.new', 'New Project', FilePlus2),
   },
   {
@@ -22,6 +23,7 @@ export const FILE_COMMANDS = [
     name: 'New composition',
     keys: 'Mod+KeyN',
     description: 'Create a new composition',
+    run: null,
     console: inConsole('file.newComp', 'New Composition…', Film),
   },
   {
@@ -29,6 +31,7 @@ export const FILE_COMMANDS = [
     name: 'Composition settings',
     keys: 'Mod+KeyK',
     description: 'Edit the settings of the composition on screen',
+    run: null,
     console: inConsole('file.compSettings', 'Composition Settings…', Settings2),
   },
   {
@@ -36,6 +39,7 @@ export const FILE_COMMANDS = [
     name: 'Open project',
     keys: 'Mod+KeyO',
     description: 'Open a project file',
+    run: null,
     console: inConsole('file.open', 'Open', FolderOpen),
   },
   {
@@ -43,6 +47,7 @@ export const FILE_COMMANDS = [
     name: 'Save project',
     keys: 'Mod+KeyS',
     description: 'Save the current project',
+    run: null,
     console: inConsole('file.save', 'Save', Save),
   },
   {
@@ -50,6 +55,7 @@ export const FILE_COMMANDS = [
     name: 'Save as',
     keys: 'Mod+Shift+KeyS',
     description: 'Save the project to a new file',
+    run: null,
     console: inConsole('file.saveAs', 'Save As…', Save),
   },
   {
@@ -57,6 +63,7 @@ export const FILE_COMMANDS = [
     name: 'Save increment',
     keys: 'Mod+Alt+KeyS',
     description: 'Save a numbered copy',
+    run: null,
     console: inConsole('file.saveIncrement', 'Save Increment', SaveAll),
   },
   {
@@ -64,6 +71,7 @@ export const FILE_COMMANDS = [
     name: 'Export',
     keys: 'Mod+KeyM',
     description: 'Open render and export',
+    run: null,
     console: inConsole('file.export', 'Export…', Download),
   },
 ] as const satisfies readonly CommandRecord[]

@@ -1,12 +1,12 @@
 import { expect, it } from 'vitest'
 import { editorStore } from '../../state/editor-store.ts'
 import { actions, activeComp, openTestComp, testLayer } from '../../state/testing/test-store.ts'
-import type { CommandRecord } from './command-record.ts'
+import type { KeyCommand } from './command-record.ts'
 import { LAYER_COMMANDS } from './layer-commands.ts'
 import { MARKER_COMMANDS, PLAYBACK_COMMANDS } from './time-commands.ts'
 
 function press(id: string) {
-  const commands: readonly CommandRecord[] = [...PLAYBACK_COMMANDS, ...MARKER_COMMANDS, ...LAYER_COMMANDS]
+  const commands: readonly KeyCommand[] = [...PLAYBACK_COMMANDS, ...MARKER_COMMANDS, ...LAYER_COMMANDS]
   commands.find((each) => each.id === id)!.run!({ shiftKey: false } as KeyboardEvent)
 }
 

@@ -67,6 +67,7 @@ export const PLAYBACK_COMMANDS = [
     name: 'Play / pause',
     keys: 'Space',
     description: 'Toggle preview playback (hold to pan)',
+    run: null,
   },
   {
     id: 'playback.frameBack',

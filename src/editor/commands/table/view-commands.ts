@@ -8,20 +8,23 @@ export const TOOL_COMMANDS = [
     name: 'Selection tool',
     keys: 'KeyV',
     description: 'Activate the selection tool',
+    run: null,
   },
-  { id: 'tools.hand', name: 'Hand tool', keys: 'KeyH', description: 'Activate the hand (pan) tool' },
+  { id: 'tools.hand', name: 'Hand tool', keys: 'KeyH', description: 'Activate the hand (pan) tool', run: null },
   {
     id: 'tools.anchor',
     name: 'Anchor point tool',
     keys: 'KeyY',
     description: 'Activate the pan-behind anchor tool',
+    run: null,
   },
-  { id: 'tools.pen', name: 'Pen tool', keys: 'KeyG', description: 'Activate the pen and mask tool' },
+  { id: 'tools.pen', name: 'Pen tool', keys: 'KeyG', description: 'Activate the pen and mask tool', run: null },
   {
     id: 'tools.puppet',
     name: 'Puppet tool',
     keys: 'KeyP',
     description: 'Activate the puppet pin tool (with no layers selected)',
+    run: null,
   },
 ] as const satisfies readonly CommandRecord[]
 
@@ -32,6 +35,7 @@ export const VIEW_COMMANDS = [
     name: 'Toggle rulers',
     keys: 'Mod+KeyR',
     description: 'Show or hide rulers',
+    run: null,
     console: {
       name: 'Rulers',
       category: 'View',
@@ -45,18 +49,21 @@ export const VIEW_COMMANDS = [
     name: 'Toggle Parent / Stencil',
     keys: 'KeyX',
     description: "Switch the timeline's link column between Parent and Stencil",
+    run: null,
   },
   {
     id: 'view.fxConsole',
     name: 'FX Console',
     keys: 'Mod+Space',
     description: 'Search and apply effects or presets from a popup at the pointer',
+    run: null,
   },
   {
     id: 'view.graphEditor',
     name: 'Toggle Graph Editor',
     keys: 'Shift+F3',
     description: 'Swap the timeline strips for a value graph of the one selected animated property',
+    run: null,
   },
 ] as const satisfies readonly CommandRecord[]
 

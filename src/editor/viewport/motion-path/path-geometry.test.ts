@@ -29,6 +29,7 @@ it('shows every key of a long way once, on a line without gaps', () => {
 it.each<[string, Partial<PositionKey>, Partial<PositionKey>]>([
   ['an axis has a curve of its own', {}, { channelHandles: { y: { inHandle: { x: 0.1, y: 1 } } } }],
   ['an ease shoots beyond a keyframe', {}, { easing: 'bezier', inHandle: { x: 0.5, y: 1.8 } }],
+  ['it does so within a few frames', {}, { easing: 'bezier', inHandle: { x: 0.5, y: 1.8 }, time: 0.2 }],
 ])('leads the line through the dots where %s', (_case, from, to) => {
   const keys: PositionKey[] = [
     { id: 'from', time: 0, value: { x: 0, y: 0 }, easing: 'linear', ...from },

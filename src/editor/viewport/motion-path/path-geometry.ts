@@ -212,7 +212,8 @@ function addTimedSegment(
   place: Place,
 ) {
   const share = part.to - part.from
-  const steps = Math.max(MIN_STEPS, Math.round((right.time - left.time) * share * fps))
+  const frames = Math.max(1, Math.round((right.time - left.time) * share * fps))
+  const steps = frames * Math.ceil(MIN_STEPS / frames)
   for (let step = 1; step <= steps; step++) {
     run.push(place(interpolateSegment(left, right, part.from + (share * step) / steps) as Vector))
   }

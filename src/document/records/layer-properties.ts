@@ -64,10 +64,10 @@ export interface LayerProperty {
   readonly ratioLock?: boolean
   /** Steps from key to key, and is stored plain until it is keyed. */
   readonly isStepped?: boolean
-  /** What "Reset" sets it to, unless that depends on the composition. */
-  readonly reset?: PropertyValue
-  /** Copied and reset with its whole section. */
-  readonly isCopied?: boolean
+  /** What "Reset" sets it to, where that isn't the value of a new layer; null where it can't be reset alone. */
+  readonly reset?: PropertyValue | null
+  /** False: it stays when its section is copied or reset. */
+  readonly isCopied?: false
   /** What it changes of a shape's form. */
   readonly forms?: 'outline' | 'stroke'
   /** Among the layers that have its group. */
@@ -88,12 +88,13 @@ function group(name: PropertyGroup, root: string, properties: readonly ReturnTyp
 const FROM_ZERO: ValueRange = { min: 0 }
 const FROM_ONE: ValueRange = { min: 1 }
 const PERCENT = { range: { min: 0, max: 100 }, unit: '%', perPixel: 0.25 } as const
-const LEVEL = { range: { min: -60, max: 60 }, unit: 'dB', perPixel: 0.25, isCopied: true } as const
+const LEVEL = { range: { min: -60, max: 60 }, unit: 'dB', perPixel: 0.25 } as const
 const ANGLE = { unit: '°', perPixel: 0.5 } as const
-const STROKE = { forms: 'stroke', isCopied: true, reset: 0 } as const
+const STROKE = { forms: 'stroke' } as const
 const TAPER = { ...PERCENT, ...STROKE } as const
 const MENU = { isStepped: true, forms: 'stroke' } as const
 
+const IN_SPACE = { ...ANGLE, isCopied: false, isOn: isLayer3D } as const
 const isFlat = (layer: Layer) => !isLayer3D(layer)
 const isShape = ({ type }: Layer) => type === 'shape'
 const ofKind =
@@ -107,42 +108,36 @@ export const LAYER_PROPERTIES: readonly LayerProperty[] = [
       listLabel: 'Anchor Point',
       help: 'The point of the layer that sits at its position, and around which it turns and scales.',
       perPixel: 1,
-      isCopied: true,
     }),
     property('position', 'Position', {
       help: 'Where the layer’s anchor point lies in the composition.',
       perPixel: 1,
-      isCopied: true,
     }),
     property('scale', 'Scale', {
       help: 'The size of the layer in percent of its own.',
       unit: '%',
       perPixel: 0.5,
       ratioLock: true,
-      isCopied: true,
     }),
     property('orientation', 'Orientation', {
       help: 'How the layer is turned in space, always by the shortest way between keyframes.',
-      ...ANGLE,
-      isOn: isLayer3D,
+      ...IN_SPACE,
     }),
-    property('xRotation', 'X Rotation', { ...ANGLE, isAngle: true, isOn: isLayer3D }),
-    property('yRotation', 'Y Rotation', { ...ANGLE, isAngle: true, isOn: isLayer3D }),
-    property('rotation', 'Rotation', { ...ANGLE, isAngle: true, isCopied: true, isOn: isFlat }),
-    property('rotation', 'Z Rotation', { ...ANGLE, isAngle: true, isOn: isLayer3D }),
+    property('xRotation', 'X Rotation', { ...IN_SPACE, isAngle: true }),
+    property('yRotation', 'Y Rotation', { ...IN_SPACE, isAngle: true }),
+    property('rotation', 'Rotation', { ...ANGLE, isAngle: true, isOn: isFlat }),
+    property('rotation', 'Z Rotation', { ...IN_SPACE, isAngle: true }),
   ]),
   ...group('blending', '', [
     property('transform.opacity', 'Opacity', {
       help: 'How solid the layer is; at 0 % nothing of it is seen.',
       ...PERCENT,
       perPixel: 0.5,
-      isCopied: true,
       isOn: ({ type }) => type !== 'camera',
     }),
     property('blendMode', 'Blend Mode', {
       help: 'How the layer’s colors mix with those of the layers below.',
       isStepped: true,
-      reset: 'normal',
       isOn: ({ type }) => type !== 'camera' && type !== 'audio',
     }),
   ]),
@@ -154,24 +149,23 @@ export const LAYER_PROPERTIES: readonly LayerProperty[] = [
       forms: 'outline',
       isOn: ofKind('rectangle', 'ellipse', 'polygon', 'star'),
     }),
-    property('path', 'Path', { forms: 'outline', isCopied: true, isOn: ofKind('path') }),
+    property('path', 'Path', { forms: 'outline', reset: null, isOn: ofKind('path') }),
   ]),
   ...group('paint', 'props.shape.', [
-    property('fill', 'Fill', { forms: 'stroke', isCopied: true }),
-    property('stroke', 'Stroke', { forms: 'stroke', isCopied: true }),
+    property('fill', 'Fill', { forms: 'stroke', reset: null }),
+    property('stroke', 'Stroke', { forms: 'stroke', reset: null }),
     property('strokeWidth', 'Stroke Width', {
       help: 'How thick the outline is, in pixels.',
       range: FROM_ZERO,
       perPixel: 0.25,
       ...STROKE,
+      reset: 0,
     }),
   ]),
   ...group('gradient', 'props.shape.', [
     property('gradientOffset', 'Gradient Offset', {
       help: 'Moves the gradient along the outline.',
       isAngle: true,
-      reset: 0,
-      isCopied: true,
       isOn: (_, shape) => shape?.strokePaint?.type === 'path',
     }),
   ]),
@@ -180,15 +174,12 @@ export const LAYER_PROPERTIES: readonly LayerProperty[] = [
       help: 'How far the corners are rounded, in pixels.',
       range: FROM_ZERO,
       perPixel: 0.5,
-      reset: 0,
-      isCopied: true,
       forms: 'outline',
       isOn: ofKind('rectangle'),
     }),
     property('points', 'Points', {
       range: { min: 3, max: 24, integer: true },
       perPixel: 0.05,
-      isCopied: true,
       forms: 'outline',
       isOn: ofKind('polygon', 'star'),
     }),
@@ -196,23 +187,20 @@ export const LAYER_PROPERTIES: readonly LayerProperty[] = [
       help: 'How deep the star is cut between its points.',
       range: { min: 0.05, max: 1 },
       perPixel: 0.005,
-      isCopied: true,
       forms: 'outline',
       isOn: ofKind('star'),
     }),
   ]),
   ...group('strokeStyle', 'props.shape.', [
-    property('strokeCap', 'Stroke Ends', { help: 'How open lines and dashes end.', ...MENU, reset: 'round' }),
-    property('strokeJoin', 'Stroke Joints', { help: 'How the outline goes round corners.', ...MENU, reset: 'round' }),
+    property('strokeCap', 'Stroke Ends', { help: 'How open lines and dashes end.', ...MENU }),
+    property('strokeJoin', 'Stroke Joints', { help: 'How the outline goes round corners.', ...MENU }),
     property('strokePosition', 'Stroke Position', {
       help: 'Whether the outline lies inside, on or outside the edge of the shape.',
       ...MENU,
-      reset: 'center',
     }),
     property('fillOverStroke', 'Paint Order', {
       help: 'Whether the fill or the outline lies on top.',
       isStepped: true,
-      reset: false,
     }),
   ]),
   ...group('trim', 'props.shape.', [
@@ -225,7 +213,6 @@ export const LAYER_PROPERTIES: readonly LayerProperty[] = [
       help: 'Hides the outline after this part of its length.',
       ...PERCENT,
       ...STROKE,
-      reset: 100,
     }),
     property('trimOffset', 'Trim Offset', {
       help: 'Moves the visible part along the outline.',
@@ -276,32 +263,29 @@ export const LAYER_PROPERTIES: readonly LayerProperty[] = [
   ...group('sources', 'props.shape.', [
     property('closed', 'Closed', {
       isStepped: true,
-      reset: false,
       forms: 'outline',
       isOn: ({ type }) => type === 'connector',
     }),
     property('respectArrays', 'Include Array Copies', {
       help: "Also wraps the copies drawn by each source's Linear, Radial and Path Array effects.",
       isStepped: true,
-      reset: false,
       forms: 'outline',
       isOn: ({ type }) => type === 'convexHull',
     }),
   ]),
 
-  ...group('solid', 'props.solid.', [property('color', 'Color', { isCopied: true })]),
+  ...group('solid', 'props.solid.', [property('color', 'Color', { reset: null })]),
   ...group('textStyle', 'props.text.', [
-    property('content', 'Source Text', { isCopied: true }),
-    property('fontSize', 'Font Size', { reset: 64 }),
-    property('fill', 'Fill'),
-    property('letterSpacing', 'Letter Spacing', { reset: 0 }),
+    property('content', 'Source Text', { reset: null }),
+    property('fontSize', 'Font Size', { reset: 64, isCopied: false }),
+    property('fill', 'Fill', { reset: null, isCopied: false }),
+    property('letterSpacing', 'Letter Spacing', { isCopied: false }),
   ]),
   ...group('text', 'props.text.', [
     property('boxSize', 'Box Size', {
       help: 'The frame in which lines of text wrap.',
       range: { min: 16 },
       perPixel: 1,
-      isCopied: true,
       isOn: ({ props }) => props.type === 'text' && props.text.boxSize !== undefined,
     }),
   ]),
@@ -348,34 +332,30 @@ export const LAYER_PROPERTIES: readonly LayerProperty[] = [
       help: 'The moment of the source that is shown; with keyframes it runs faster, slower or backwards.',
       range: FROM_ZERO,
       unit: 's',
-      isCopied: true,
     }),
   ]),
   ...group('opticalFlow', 'props.video.opticalFlow.', [
     property('engine', 'Engine', {
       help: 'How in-between frames are made: faded into each other, or by following motion roughly or in fine detail.',
-      isCopied: true,
     }),
   ]),
   // These belong to its switches; no list shows them.
   ...group('flowSwitches', 'props.video.opticalFlow.', [
-    property('enabled', 'Optical Flow', { isCopied: true }),
-    property('motionBlur', 'Motion Blur', { isCopied: true }),
-    property('shutterAngle', 'Shutter Angle', { range: { min: 0, max: 3600 }, unit: '°', isCopied: true }),
-    property('blurQuality', 'Blur Quality', { isCopied: true }),
+    property('enabled', 'Optical Flow'),
+    property('motionBlur', 'Motion Blur'),
+    property('shutterAngle', 'Shutter Angle', { range: { min: 0, max: 3600 }, unit: '°' }),
+    property('blurQuality', 'Blur Quality'),
   ]),
   ...group('stabilization', 'props.video.tracking.stabilize.', [
     property('strength', 'Strength', {
       help: 'How much of the camera’s shaking is taken out.',
       ...PERCENT,
-      isCopied: true,
     }),
   ]),
   ...group('sound', 'props.media.', [
     property('volume', 'Volume', {
       help: 'How loud the layer plays, in decibels; 0 leaves it as recorded.',
       ...LEVEL,
-      reset: 0,
     }),
     property('bass', 'Bass', { help: 'Raises or lowers the low tones.', ...LEVEL }),
     property('treble', 'Treble', { help: 'Raises or lowers the high tones.', ...LEVEL }),

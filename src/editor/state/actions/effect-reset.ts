@@ -1,16 +1,14 @@
 import { getEffectDefinition } from '../../../document/effects/effect-definitions.ts'
 import { initialParamState } from '../../../document/effects/pseudo-effects.ts'
-import { createLayer, staticProperty } from '../../../document/layers/layer-factory.ts'
+import { staticProperty } from '../../../document/layers/layer-factory.ts'
 import { syncPseudoVector3DParams } from '../../../document/layers/pseudo-points-3d.ts'
-import { setLayer3D } from '../../../document/layers/three-d-values.ts'
 import { isMeshWarpParamId } from '../../../document/paths/mesh-warp-grid.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import { isVariableAxisParamId, TEXT_ANIMATOR_EFFECT_IDS } from '../../../document/records/font-axis-params.ts'
 import type { EffectInstance, Layer } from '../../../document/records/layer-types.ts'
 import { isSoloMuted } from '../../../document/records/solo-and-lock.ts'
-import { isLayer3D } from '../../../document/records/three-d-switch.ts'
 import { changeLayer } from '../layer-change.ts'
-import { centreEffectParams, defaultAnchor, resetShapeProps } from '../properties/default-values.ts'
+import { centreEffectParams, newLayerLike, resetShapeProps } from '../properties/default-values.ts'
 import { pinnedGroupOf, resetPinnedGroup } from '../properties/pinned-groups.ts'
 import { plainRecord } from '../working-copy.ts'
 import { puppetPins, writePinPosition } from './puppet-pins.ts'
@@ -18,14 +16,6 @@ import { puppetPins, writePinPosition } from './puppet-pins.ts'
 interface EffectResetActions {
   /** Gives effects their first settings again, and groups of the layer's own properties theirs. */
   resetEffects: (layerId: string, ids: readonly string[]) => void
-}
-
-/** In space when the layer is, so that depth has a first value too. */
-function newLayerLike(layer: Layer, comp: Composition): Layer {
-  const fresh = createLayer(layer.type, comp)
-  if (isLayer3D(layer) && !isLayer3D(fresh)) setLayer3D(fresh, true)
-  fresh.transform.anchor.value = defaultAnchor(plainRecord(layer))
-  return fresh
 }
 
 function resetGroup(layer: Layer, comp: Composition, id: string) {

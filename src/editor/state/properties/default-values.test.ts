@@ -49,6 +49,10 @@ it.each<[string, Layer, unknown]>([
   ['props.text.letterSpacing', createLayer('text', comp), 0],
   // Decibels: anything else would be a jump in loudness.
   ['props.audio.volume', createLayer('audio', comp), 0],
+  ['props.audio.bass', createLayer('audio', comp), 0],
+  ['props.shape.points', shape, 5],
+  // Its gradient would stay.
+  ['props.shape.fill', shape, null],
   ['transform.rotation.mod.m.amplitude', wiggling, 20],
   ['transform.rotation.mod.m.other', wiggling, null],
   ['transform.rotation.mod.gone.amplitude', wiggling, null],

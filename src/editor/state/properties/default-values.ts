@@ -3,16 +3,10 @@ import { getEffectDefinition } from '../../../document/effects/effect-definition
 import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
 import { findEffectParam } from '../../../document/effects/parameter-rules.ts'
 import { applyAffine2D } from '../../../document/geometry/affine-2d.ts'
-import {
-  createLayer,
-  defaultCameraProps,
-  defaultCameraTransform,
-  defaultTransform,
-  staticProperty,
-} from '../../../document/layers/layer-factory.ts'
+import { createLayer, staticProperty } from '../../../document/layers/layer-factory.ts'
 import { layerMatrix2D } from '../../../document/layers/layer-placement.ts'
 import { layerLocalOrigin, movedPointSpace } from '../../../document/layers/point-spaces.ts'
-import { isAnimatedProperty } from '../../../document/records/discrete-properties.ts'
+import { setLayer3D } from '../../../document/layers/three-d-values.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import { layerPropertyAt } from '../../../document/records/layer-properties.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
@@ -22,7 +16,7 @@ import { isLayer3D } from '../../../document/records/three-d-switch.ts'
 import { actsAsAdjustmentLayer, isBornAdjustment, isVec2 } from '../../../document/records/value-predicates.ts'
 import type { PropertyValue, Vec2, Vector } from '../../../document/records/value-types.ts'
 import { pathMiddle } from '../layers/layer-paths.ts'
-import { copyRecord } from '../working-copy.ts'
+import { copyRecord, plainRecord } from '../working-copy.ts'
 import { getPropertyAtPath } from './property-access.ts'
 
 const MODIFIER_DEFAULTS: Partial<Record<ModifierKind, Record<string, number>>> = {
@@ -43,12 +37,8 @@ export function defaultPropertyValue(
   const known = layerPropertyAt(path)?.reset
   if (known !== undefined) return known
   if (path.includes('.mod.')) return modifierDefault(layer, path)
-  const [root, name, member, ...deeper] = path.split('.')
-  if (root === 'transform') return transformDefault(comp, layer, name ?? '')
-  if (root === 'effects') return effectDefault(comp, layer, path, time)
-  if (root !== 'props' || name !== 'camera' || layer.type !== 'camera' || deeper.length > 0) return null
-  const property = new Map(Object.entries(defaultCameraProps(comp.width))).get(member ?? '')
-  return isAnimatedProperty(property) ? property.value : null
+  if (path.startsWith('effects.')) return effectDefault(comp, layer, path, time)
+  return getPropertyAtPath(newLayerLike(layer, comp), path)?.value ?? null
 }
 
 function modifierDefault(layer: Layer, path: string): number | null {
@@ -60,30 +50,22 @@ function modifierDefault(layer: Layer, path: string): number | null {
 }
 
 /** A path is drawn anywhere, also far from the layer's origin. Those of a converted picture stay together round it. */
-export function defaultAnchor(layer: Layer): Vector {
+function defaultAnchor(layer: Layer): Vector {
   const { value } = layer.transform.anchor
   const isAtOrigin = layer.anchorManual === true && value.x === 0 && value.y === 0
   const { x, y } = (isAtOrigin ? null : pathMiddle(layer)) ?? { x: 0, y: 0 }
   return isLayer3D(layer) ? { x, y, z: 0 } : { x, y }
 }
 
-function transformDefault(comp: Composition, layer: Layer, name: string): PropertyValue | null {
-  if (name === 'anchor') return defaultAnchor(layer)
-  const center = { x: comp.width / 2, y: comp.height / 2 }
-  const flat = defaultTransform(center)
-  const zero = { x: 0, y: 0, z: 0 }
-  const defaults = isLayer3D(layer)
-    ? {
-        position: layer.type === 'camera' ? defaultCameraTransform(comp).position.value : { ...center, z: 0 },
-        scale: { x: 100, y: 100, z: 100 },
-        orientation: zero,
-        rotation: 0,
-        xRotation: 0,
-        yRotation: 0,
-        opacity: 100,
-      }
-    : Object.fromEntries(Object.entries(flat).map(([key, property]) => [key, property.value]))
-  return new Map<string, PropertyValue>(Object.entries(defaults)).get(name) ?? null
+/** In space when the layer is, so that depth has a first value too. */
+export function newLayerLike(layer: Layer, comp: Composition): Layer {
+  const fresh = createLayer(layer.type, comp, {
+    adjustment: isBornAdjustment(layer),
+    nullLayer: layer.isNull === true,
+  })
+  if (isLayer3D(layer)) setLayer3D(fresh, true)
+  fresh.transform.anchor.value = defaultAnchor(plainRecord(layer))
+  return fresh
 }
 
 function effectDefault(comp: Composition, layer: Layer, path: string, time: number): PropertyValue | null {
@@ -98,11 +80,7 @@ function effectDefault(comp: Composition, layer: Layer, path: string, time: numb
 export function resetShapeProps(layer: Layer, comp: Composition): boolean {
   if (layer.props.type !== 'shape' || isLayerLockedInComp(layer, comp)) return false
   const { kind, path, phase } = layer.props.shape
-  const fresh = createLayer('shape', comp, {
-    shapeKind: kind,
-    adjustment: isBornAdjustment(layer),
-    nullLayer: layer.isNull === true,
-  })
+  const fresh = newLayerLike(layer, comp)
   if (fresh.props.type !== 'shape') return false
   layer.props.shape = { ...fresh.props.shape, kind, ...(path && { path }), ...(phase !== undefined && { phase }) }
   return true

@@ -40,7 +40,7 @@ const onlyOn =
 
 /** The names of what is copied and reset of these properties, below the group's prefix. */
 function keysOf(...groups: readonly PropertyGroup[]): string[] {
-  const copied = LAYER_PROPERTIES.filter(({ group, isCopied }) => isCopied && groups.includes(group))
+  const copied = LAYER_PROPERTIES.filter(({ group, isCopied }) => isCopied !== false && groups.includes(group))
   return copied.map(({ path }) => path.slice(path.lastIndexOf('.') + 1))
 }
 

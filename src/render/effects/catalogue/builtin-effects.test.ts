@@ -4,6 +4,7 @@ import { drivenRange } from '../../../document/effects/property-ranges.ts'
 import type { EffectDefinition } from '../../../document/effects/effect-types.ts'
 import { createComposition, createLayer, staticProperty } from '../../../document/layers/layer-factory.ts'
 import { evaluateLayerEffects } from '../../../document/layers/layer-effects.ts'
+import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
 import { BUILTIN_EFFECTS, effectParamTooltip, installEffectCatalogue } from './builtin-effects.ts'
 
 describe('the built-in effects', () => {
@@ -23,6 +24,27 @@ describe('the built-in effects', () => {
       }
     }
     expect(faults).toEqual([])
+  })
+
+  it('draw with parameters that they have', () => {
+    const missing = new Set<string>()
+    for (const { id, params, passes } of BUILTIN_EFFECTS) {
+      const known = new Set<unknown>(params.flatMap((param) => [param.id, param.countsAs]))
+      const values = new Proxy<EvaluatedParams>(Object.fromEntries(params.map((param) => [param.id, param.default])), {
+        get(defaults, name: string) {
+          if (!known.has(name)) missing.add(`${id}.${name}`)
+          return defaults[name]
+        },
+      })
+      for (const pass of passes) {
+        for (const read of [pass.isNeutral, pass.staysWithin, pass.blendCode]) read?.(values)
+        pass.blurs?.(values, 0)
+        pass.uniforms(values, 100, 100, 0)
+      }
+    }
+    // What older files have, what all shadows share, and what the compositor adds.
+    const others = ['displacement-map.maxH', 'displacement-map.maxV', 'drop-shadow.fade', 'inner-shadow.fade']
+    expect([...missing].toSorted()).toEqual([...others, 'sand._instanceCount', 'sand._instanceIndex'])
   })
 
   it('own their parameters', () => {

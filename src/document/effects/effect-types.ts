@@ -240,9 +240,9 @@ export interface EffectPass extends PictureReach {
    */
   blurs?: (params: EvaluatedParams, time: number) => readonly PassBlur[]
   pieces?: PassPieces
-  /** Slots 0 to 5 lead from the buffer's pixels to the layer's, and 6 and 7 hold the size of its content. */
-  layerSpace?: boolean
-  /** The same, measured from the middle of the content. */
+  /** Its own numbers also take slots 0 to 5, without which there is no `toLocal`. */
+  usesAllSlots?: boolean
+  /** `toLocal` counts from the middle of the content, whose size slots 6 and 7 hold. */
   contentSpace?: boolean
   /** Copies of the content that the effects before it have made then belong to the content. */
   spansCopies?: boolean
@@ -295,8 +295,8 @@ export interface EffectDefinition {
   /** Of effects that aren't drawn by a chain of passes: one after the other, as if they had some. */
   reach?: readonly PictureReach[]
   /**
-   * Whether it reckons with shades as a display has them: it grades or compares colours, or makes some up. In a
-   * colour-managed frame it then gets its picture and its colours in sRGB. All others move and mix light.
+   * Whether it reckons with shades as a display has them: it grades or compares colours, or makes shades between
+   * its own. In a colour-managed frame it then gets its picture and its colours in sRGB. All others move and mix light.
    */
   inDisplayColors?: boolean | ((params: EvaluatedParams) => boolean)
   /** Isn't offered in lists. */

@@ -104,10 +104,11 @@ function passUniforms(pass: EffectPass, values: EvaluatedParams, { width, height
     const { flagsSlot, availableBit } = pass.secondaryMapLayer
     uniforms[flagsSlot] = Math.round(uniforms[flagsSlot]!) | availableBit
   }
-  if (pass.layerSpace || pass.contentSpace) {
-    const [w, h] = [width / resolution, height / resolution]
+  const [w, h] = [width / resolution, height / resolution]
+  if (!pass.usesAllSlots) uniforms.set([1 / resolution, 0, 0, 1 / resolution, -w / 2, -h / 2])
+  if (pass.contentSpace) {
     const { x, y } = job.content ?? { x: w, y: h }
-    uniforms.set([1 / resolution, 0, 0, 1 / resolution, -w / 2, -h / 2, x, y])
+    uniforms.set([x, y], 6)
     if (pass.contentCenterSlot !== undefined) uniforms.set([0, 0], pass.contentCenterSlot)
   }
   return uniforms

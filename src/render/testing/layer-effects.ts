@@ -6,7 +6,6 @@ import type { EffectInstance } from '../../document/records/layer-types.ts'
 import type { PropertyValue } from '../../document/records/value-types.ts'
 import { BUILTIN_EFFECTS, installEffectCatalogue } from '../effects/catalogue/builtin-effects.ts'
 import { EFFECT_PRELUDE_GLSL, packUniforms } from '../effects/shaders/pass-conventions.ts'
-import { TO_LOCAL_GLSL } from '../gpu/pass-glsl.ts'
 
 // Effects on the layers of small scenes, and simple passes in place of their own.
 
@@ -28,7 +27,7 @@ function completePass(effectId: string, index: number, { main, slots, ...pass }:
       for (const [slot, value] of Object.entries(slots?.(params) ?? {})) block[Number(slot)] = value
     })
   const samplers = 'uniform sampler2D uTex1;\nuniform sampler2D uTex2;\n'
-  const glsl = `${EFFECT_PRELUDE_GLSL}${samplers}${TO_LOCAL_GLSL}void main() { ${main} }`
+  const glsl = `${EFFECT_PRELUDE_GLSL}${samplers}void main() { ${main} }`
   return { key: `test-${effectId}-${index}-${main.length}`, glsl, uniforms, ...pass }
 }
 

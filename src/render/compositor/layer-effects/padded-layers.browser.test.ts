@@ -30,7 +30,6 @@ afterAll(
         main: `vec2 source = U_COLOR1.z > 0.5 ? U_COLOR1.xy : U_M1.xy;
                fragColor = sampleStraight(uTex0, toLocal(gl_FragCoord.xy) - vec2(U_PARAMS0.x, 0.0) - source);`,
         slots: ({ position }) => ({ 20: (position as { x: number }).x }),
-        layerSpace: true,
         reads: readsAnywhere,
         isNeutral: ({ position }) => (position as { x: number }).x === 0,
       },

@@ -82,7 +82,6 @@ function arrayPass(
   return {
     key,
     glsl: `${EFFECT_PRELUDE_GLSL}${MOVED_INPUT_GLSL}${places}${ARRAY_GLSL}`,
-    layerSpace: true,
     reads: readsAnywhere,
     uniforms: (params) =>
       packUniforms((slots) => {

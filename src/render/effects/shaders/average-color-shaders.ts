@@ -88,7 +88,6 @@ interface MeanArea {
 export function meanColorPasses(areaOf: (params: EvaluatedParams) => MeanArea, isSoft = false): readonly EffectPass[] {
   const block = layerPicturePass('average-color-block', BLOCK_FRAG, {
     ...onBlock,
-    layerSpace: true,
     uniforms: (params) =>
       packUniforms((slots) => {
         const { center, size, samples } = areaOf(params)

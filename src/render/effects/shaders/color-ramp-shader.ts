@@ -128,5 +128,5 @@ export const GRADIENT_MAP_PASS: EffectPass = colorPass(
         20,
       )
     }),
-  { isNeutral: isBlendedAway },
+  { usesAllSlots: true, isNeutral: isBlendedAway },
 )

@@ -2,7 +2,6 @@ import { clamp } from '../../../base/clamp.ts'
 import { GRADIENT_MIX_GLSL } from '../../../document/color/gradients.ts'
 import type { EffectPass } from '../../../document/effects/effect-types.ts'
 import type { Gradient } from '../../../document/records/value-types.ts'
-import { TO_LOCAL_GLSL } from '../../gpu/pass-glsl.ts'
 import { asColor, asNumber, asPoint } from '../catalogue/param-values.ts'
 import { limitRampStops, packColor } from './color-ramp-shader.ts'
 import { DITHERING_GLSL } from './dithering-glsl.ts'
@@ -68,7 +67,7 @@ function packPair(first: number, second: number): number {
   return steps(first) * 4096 + steps(second)
 }
 
-const FILL_GLSL = `${EFFECT_PRELUDE_GLSL}${TO_LOCAL_GLSL}${DITHERING_GLSL}${FILL_FRAG}`
+const FILL_GLSL = `${EFFECT_PRELUDE_GLSL}${DITHERING_GLSL}${FILL_FRAG}`
 
 export const FILL_PASS: EffectPass = {
   key: 'fill',

@@ -90,7 +90,6 @@ void main() {
 `
 
 export const FRACTAL_NOISE_PASS = layerPicturePass('fractal-noise', FRACTAL_NOISE_FRAG, {
-  layerSpace: true,
   isNeutral: (params) => asNumber(params['opacity'], 100) <= 0,
   uniforms: (params) =>
     packUniforms((slots) => {

@@ -65,7 +65,6 @@ void main() {
 `
 
 export const GRAIN_PASS = layerPicturePass('add-grain', GRAIN_FRAG, {
-  layerSpace: true,
   staysWithin: () => true,
   isNeutral: (params) => asNumber(params['intensity'], 1) === 0,
   uniforms: (params, _width, _height, time) =>
@@ -101,7 +100,6 @@ const NOISE_HLS_FRAG = `${HSL_GLSL}${GRAIN_STRENGTH_GLSL}void main() {
 const HLS_AMOUNTS = ['hue', 'lightness', 'saturation']
 
 export const NOISE_HLS_PASS = layerPicturePass('noise-hls', NOISE_HLS_FRAG, {
-  layerSpace: true,
   staysWithin: () => true,
   isNeutral: (params) => HLS_AMOUNTS.every((id) => asNumber(params[id]) === 0),
   uniforms: (params) =>
@@ -122,7 +120,6 @@ const PATTERNED_NOISE_FRAG = `${GRAIN_STRENGTH_GLSL}void main() {
 `
 
 export const PATTERNED_NOISE_PASS = layerPicturePass('noise', PATTERNED_NOISE_FRAG, {
-  layerSpace: true,
   staysWithin: () => true,
   isNeutral: (params) => asNumber(params['amount']) === 0,
   uniforms: (params) =>

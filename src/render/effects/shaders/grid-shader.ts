@@ -2,7 +2,6 @@ import { clamp } from '../../../base/clamp.ts'
 import type { EffectPass } from '../../../document/effects/effect-types.ts'
 import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
-import { TO_LOCAL_GLSL } from '../../gpu/pass-glsl.ts'
 import { asColor, asFinite, asNumber, asPoint } from '../catalogue/param-values.ts'
 import { IN_RANGE_GLSL } from './color-models-glsl.ts'
 import { GENERATED_PICTURE_GLSL } from './generated-picture-glsl.ts'
@@ -45,7 +44,7 @@ void main() {
 }
 `
 
-const GRID_GLSL = `${EFFECT_PRELUDE_GLSL}${TO_LOCAL_GLSL}${IN_RANGE_GLSL}${GENERATED_PICTURE_GLSL}${GRID_FRAG}`
+const GRID_GLSL = `${EFFECT_PRELUDE_GLSL}${IN_RANGE_GLSL}${GENERATED_PICTURE_GLSL}${GRID_FRAG}`
 
 /** Grids of older projects have other parameters. */
 function cellSize(params: EvaluatedParams): Readonly<Vec2> {
@@ -64,7 +63,6 @@ function cellSize(params: EvaluatedParams): Readonly<Vec2> {
 export const GRID_PASS: EffectPass = {
   key: 'grid',
   glsl: GRID_GLSL,
-  layerSpace: true,
   uniforms: (params) =>
     packUniforms((slots) => {
       const { r, g, b, a } = asColor(params['color'], { r: 1, g: 1, b: 1, a: 1 })

@@ -1,5 +1,4 @@
 import type { EffectPass } from '../../../document/effects/effect-types.ts'
-import { FROM_LOCAL_GLSL, TO_LOCAL_GLSL } from '../../gpu/pass-glsl.ts'
 import { FLOAT_COLOR_GLSL, TEXEL_AND_LUMA_GLSL } from './color-models-glsl.ts'
 import { DITHERING_GLSL } from './dithering-glsl.ts'
 import { EFFECT_PRELUDE_GLSL, toHdrVariant } from './pass-conventions.ts'
@@ -8,7 +7,7 @@ import { EFFECT_PRELUDE_GLSL, toHdrVariant } from './pass-conventions.ts'
  * Places on the layer. `pixelSpan`: how far a pixel reaches there along a direction, `pixelSize` on average.
  * `withinContent`: the nearest place of the buffer on the layer's content, for passes that measure from its middle.
  */
-export const LAYER_PLACES_GLSL = `${TO_LOCAL_GLSL}${FROM_LOCAL_GLSL}const float TAU = 6.28318530718;
+export const LAYER_PLACES_GLSL = `const float TAU = 6.28318530718;
 float pixelSpan(vec2 way) { return max(length(vec2(dot(way, U_M0.xy), dot(way, U_M0.zw))), 1e-5); }
 vec2 pixelSpans() { return vec2(pixelSpan(vec2(1.0, 0.0)), pixelSpan(vec2(0.0, 1.0))); }
 float pixelSize() { return 0.70710678 * length(pixelSpans()); }

@@ -158,7 +158,6 @@ export const LENS_BLUR_PASS: EffectPass = {
       slots.set([start!.x, start!.y], 30)
     }),
   needsOriginal: true,
-  layerSpace: true,
   reads: readsAround((params) => asNumber(params['radius']) * Math.max(1, asFinite(params['ratio'], 1))),
   staysWithin: (params) => asNumber(params['repeatEdge']) > 0.5,
   isNeutral: (params) => asNumber(params['radius']) <= 0,

@@ -111,7 +111,7 @@ const SHINE_FRAG = `void main() {
 function lightPass(key: string, body: string, uniforms: EffectPass['uniforms'], rest: Partial<EffectPass>): EffectPass {
   const helpers = `${FIXED_INPUT_GLSL}${TEXEL_AND_LUMA_GLSL}${FLOAT_COLOR_GLSL}${LIGHT_COVER_GLSL}${BLEND_COLORS_GLSL}`
   const glsl = `${EFFECT_PRELUDE_GLSL}${helpers}${body}`
-  return { key, glsl, hdrGlsl: toHdrVariant(glsl), layerSpace: true, blendsLightSlot: 30, uniforms, ...rest }
+  return { key, glsl, hdrGlsl: toHdrVariant(glsl), blendsLightSlot: 30, uniforms, ...rest }
 }
 
 const RADIANS = Math.PI / 180

@@ -37,7 +37,6 @@ void main() {
 `
 
 export const HEX_GRID_PASS = layerPicturePass('hex-grid', HEX_GRID_FRAG, {
-  layerSpace: true,
   uniforms: (params) =>
     packUniforms((slots) => {
       const { x, y } = placeOf(params, 'anchor')
@@ -97,7 +96,6 @@ void main() {
 `
 
 export const WAVE_TEXTURE_PASS = layerPicturePass('wave-texture', WAVE_TEXTURE_FRAG, {
-  layerSpace: true,
   uniforms: (params) =>
     packUniforms((slots) => {
       const { x, y } = placeOf(params, 'center')

@@ -62,7 +62,6 @@ void main() {
 `
 
 export const MOSAIC_PASS = layerPicturePass('voronoi-mosaic', MOSAIC_FRAG, {
-  layerSpace: true,
   reads: readsOnLayer((params) => 2 * asNumber(params['size'], 24)),
   isNeutral: (params) => asNumber(params['blend']) >= 100,
   readsPerPixel: () => 200,

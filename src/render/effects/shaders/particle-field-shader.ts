@@ -1,4 +1,10 @@
-import { ANGLES_GLSL, SAMPLE_STRAIGHT_GLSL, UBLOCK_PRELUDE_GLSL } from '../../gpu/pass-glsl.ts'
+import {
+  ANGLES_GLSL,
+  FROM_LOCAL_GLSL,
+  SAMPLE_STRAIGHT_GLSL,
+  TO_LOCAL_GLSL,
+  UBLOCK_PRELUDE_GLSL,
+} from '../../gpu/pass-glsl.ts'
 import { LUMA_GLSL } from './color-models-glsl.ts'
 import { LAYER_PLACES_GLSL } from './layer-picture-passes.ts'
 
@@ -205,7 +211,7 @@ ${UBLOCK_PRELUDE_GLSL}uniform sampler2D uTex0;
 ${PICTURES_GLSL}flat out vec2 vMiddle;
 flat out vec3 vChange;
 flat out vec4 vColour;
-${SAMPLE_STRAIGHT_GLSL}${ANGLES_GLSL}${LAYER_PLACES_GLSL}${LUMA_GLSL}${RANDOM_GLSL}${GRAIN_GLSL}${VARIATION_GLSL}${CELLS_GLSL}bool isShown(uint key) {
+${SAMPLE_STRAIGHT_GLSL}${ANGLES_GLSL}${TO_LOCAL_GLSL}${FROM_LOCAL_GLSL}${LAYER_PLACES_GLSL}${LUMA_GLSL}${RANDOM_GLSL}${GRAIN_GLSL}${VARIATION_GLSL}${CELLS_GLSL}bool isShown(uint key) {
   float runs = U_COLOR1.w;
   return (U_SIZE.z >= 1.0 || unitOf(mixedBits(key)) < U_SIZE.z) &&
     (!showsLayer() || runs < 1.5 || floor(unitOf(mixedBits(key + 7u * 0xc2b2ae35u)) * runs) == U_COLOR1.z);

@@ -1,7 +1,13 @@
 import type { EffectPass, PassUniforms } from '../../../document/effects/effect-types.ts'
 import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
 import { blendFunctionGlsl } from '../../gpu/blend-functions-glsl.ts'
-import { ANGLES_GLSL, SAMPLE_STRAIGHT_GLSL, UBLOCK_PRELUDE_GLSL } from '../../gpu/pass-glsl.ts'
+import {
+  ANGLES_GLSL,
+  FROM_LOCAL_GLSL,
+  SAMPLE_STRAIGHT_GLSL,
+  TO_LOCAL_GLSL,
+  UBLOCK_PRELUDE_GLSL,
+} from '../../gpu/pass-glsl.ts'
 
 const VERSION_LINE = '#version 300 es'
 
@@ -16,7 +22,7 @@ float effectRes() { return U_SIZE.w > 0.0 ? U_SIZE.w : 1.0; }
 vec2 compPx() { return (gl_FragCoord.xy - uOrigin) / effectRes(); }
 float bufferPx(float length) { return length * effectRes(); }
 vec2 bufferPx(vec2 offset) { return offset * effectRes(); }
-${SAMPLE_STRAIGHT_GLSL}${ANGLES_GLSL}`
+${TO_LOCAL_GLSL}${FROM_LOCAL_GLSL}${SAMPLE_STRAIGHT_GLSL}${ANGLES_GLSL}`
 
 /** The shader for float frames, where it must neither clamp to 0..1 nor expect display values. */
 export function toHdrVariant(source: string): string {
@@ -61,7 +67,7 @@ export function passProgram(
 /** In every effect pass: buffer pixels per composition pixel. The compositor sets it. */
 export const RESOLUTION_SLOT = 11
 
-/** The uniforms of a pass; slots that `fill` leaves alone are 0, and slot 11 belongs to the compositor. */
+/** The uniforms of a pass; slots that `fill` leaves alone are 0. Slots 0 to 5 and 11 are the compositor's. */
 export function packUniforms(fill: (slots: PassUniforms) => void): PassUniforms {
   const slots = new Float32Array(32)
   fill(slots)

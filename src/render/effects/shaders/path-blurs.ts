@@ -3,7 +3,6 @@ import { applyAffine2D } from '../../../document/geometry/affine-2d.ts'
 import { type Bounds, cornersOf, EVERYWHERE, moveBounds, uniteBounds } from '../../../document/geometry/bounds.ts'
 import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
 import type { PropertyValue, Vec2 } from '../../../document/records/value-types.ts'
-import { FROM_LOCAL_GLSL, TO_LOCAL_GLSL } from '../../gpu/pass-glsl.ts'
 import { asNumber, asPoint } from '../catalogue/param-values.ts'
 import { qualityScale } from '../catalogue/quality.ts'
 import { DITHERING_GLSL } from './dithering-glsl.ts'
@@ -99,15 +98,13 @@ interface PathBlur extends Pick<EffectPass, 'uniforms' | 'shows'> {
 }
 
 function pathBlur({ key, pathGlsl, amountSlot, ...settings }: PathBlur): EffectPass[] {
-  const helpers = `${DITHERING_GLSL}${TO_LOCAL_GLSL}${FROM_LOCAL_GLSL}`
-  const glsl = `${EFFECT_PRELUDE_GLSL}${helpers}${pathGlsl}${PATH_BLUR_FRAG}`
+  const glsl = `${EFFECT_PRELUDE_GLSL}${DITHERING_GLSL}${pathGlsl}${PATH_BLUR_FRAG}`
   const isNeutral = (params: EvaluatedParams) => Math.abs(asNumber(params['amount'])) < 0.001
   const blur: EffectPass = {
     key,
     glsl,
     hdrGlsl: toHdrVariant(glsl),
     ...settings,
-    layerSpace: true,
     reads: readsAnywhere,
     needsOriginal: true,
     isNeutral,

@@ -66,7 +66,6 @@ void main() {
 `
 
 export const HALFTONE_PASS = layerPicturePass('live-halftone', HALFTONE_FRAG, {
-  layerSpace: true,
   staysWithin: () => true,
   isNeutral: (params) => asNumber(params['opacity'], 100) <= 0,
   uniforms: (params) =>
@@ -129,7 +128,6 @@ function readsRowsBefore({ matrix: [a, b, c, d], content, isAdjustment }: Effect
 
 /** For the patterns that look at each pixel alone. */
 export const DITHER_PASS = layerPicturePass('dither', DITHER_FRAG, {
-  layerSpace: true,
   reads: (params, place) => (passesErrorsOn(params) ? readsRowsBefore(place) : readsCell(params, place)),
   staysWithin: () => true,
   isNeutral: (params) => asNumber(params['amount'], 100) <= 0,

@@ -29,10 +29,10 @@ export const LEVELS_PASS: EffectPass = colorPass(
   { isNeutral: areNumbers({ inBlack: 0, inWhite: 1, gamma: 1, outBlack: 0, outWhite: 1 }) },
 )
 
-// Five sets of five: all colours, red, green, blue, alpha; each as in Levels. They fill the slots in order from 0, and
-// leave out 8 to 11.
+// Five sets of five: all colours, red, green, blue, alpha; each as in Levels. They fill the slots in order from 6, and
+// leave out 11.
 const LEVELS_INDIVIDUAL_FRAG = `float slot(int i) {
-  int place = i < 8 ? i : i + 4;
+  int place = i < 5 ? i + 6 : i + 7;
   return uBlock[place >> 2][place & 3];
 }
 float unitLevels(float value, int set) {
@@ -72,7 +72,7 @@ export const LEVELS_INDIVIDUAL_PASS: EffectPass = colorPass(
   (params) =>
     packUniforms((slots) => {
       LEVEL_PARAMS.forEach(({ id, unchanged }, index) => {
-        slots[index < 8 ? index : index + 4] = asNumber(params[id], unchanged)
+        slots[index < 5 ? index + 6 : index + 7] = asNumber(params[id], unchanged)
       })
     }),
   {
@@ -124,7 +124,7 @@ export const BRIGHTNESS_CONTRAST_PASS: EffectPass = colorPass(
 )
 
 // 20 each channel on its own; exposure in stops, offset and gamma of all in 21, of red in 24, green in 27, blue in 30,
-// 31 and 0. Colours have a gamma of 2.2.
+// 31 and 8. Colours have a gamma of 2.2.
 const EXPOSURE_FRAG = `#ifdef COLOR_HDR
 float exposed(float value, vec3 by) {
   if (by == vec3(0.0, 0.0, 1.0)) return value;
@@ -150,7 +150,7 @@ void main() {
   vec3 together = U_PARAMS0.yzw;
   float r = exposed(c.r, apart ? U_PARAMS1.xyz : together);
   float g = exposed(c.g, apart ? vec3(U_PARAMS1.w, U_PARAMS2.xy) : together);
-  float b = exposed(c.b, apart ? vec3(U_PARAMS2.zw, U_M0.x) : together);
+  float b = exposed(c.b, apart ? vec3(U_PARAMS2.zw, U_SIZE.x) : together);
   fragColor = vec4(r, g, b, c.a);
 }
 `
@@ -171,7 +171,7 @@ export const EXPOSURE_PASS: EffectPass = colorPass(
       slots.set([asNumber(params['channels']), ...exposureNumbers(params, ALL_CHANNELS)], 20)
       const single = exposureNumbers(params, SINGLE_CHANNELS)
       slots.set(single.slice(0, 8), 24)
-      slots[0] = single[8]!
+      slots[8] = single[8]!
     }),
   {
     mapsChannels: true,

@@ -134,12 +134,13 @@ export const BLACK_WHITE_PASS: EffectPass = colorPass('black-white', BLACK_WHITE
   }),
 )
 
-// 20 tones: two, three or five; 21 how much of the original shows (percent); colours from dark to light: 0, 4, 12, 16, 24.
+// 20 tones: two, three or five; 21 how much of the original shows (percent); 8, 12, 16, 24, 28 the colours
+// from dark to light.
 const TONER_FRAG = `void main() {
   vec4 c = texelHere();
   float light = luma601(limited(c.rgb));
-  vec3 shadows = U_M0.rgb, darktones = U_M1.rgb, midtones = U_COLOR1.rgb, brights = U_COLOR2.rgb;
-  vec3 highlights = U_PARAMS1.rgb;
+  vec3 shadows = U_SIZE.rgb, darktones = U_COLOR1.rgb, midtones = U_COLOR2.rgb, brights = U_PARAMS1.rgb;
+  vec3 highlights = U_PARAMS2.rgb;
   vec3 toned;
   if (U_PARAMS0.x < 0.5) toned = mix(shadows, highlights, light);
   else if (U_PARAMS0.x < 1.5) {
@@ -163,11 +164,11 @@ export const TONER_PASS: EffectPass = colorPass(
   (params) =>
     packUniforms((slots) => {
       slots.set([asNumber(params['tones']), asNumber(params['blend'])], 20)
-      slots.set(rgbOf(params, 'shadows'), 0)
-      slots.set(rgbOf(params, 'darktones', { r: 0.66, g: 0.6, b: 0.5, a: 1 }), 4)
-      slots.set(rgbOf(params, 'midtones', { r: 0.78, g: 0.71, b: 0.63, a: 1 }), 12)
-      slots.set(rgbOf(params, 'brights', SEPIA), 16)
-      slots.set(rgbOf(params, 'highlights', WHITE), 24)
+      slots.set(rgbOf(params, 'shadows'), 8)
+      slots.set(rgbOf(params, 'darktones', { r: 0.66, g: 0.6, b: 0.5, a: 1 }), 12)
+      slots.set(rgbOf(params, 'midtones', { r: 0.78, g: 0.71, b: 0.63, a: 1 }), 16)
+      slots.set(rgbOf(params, 'brights', SEPIA), 24)
+      slots.set(rgbOf(params, 'highlights', WHITE), 28)
     }),
   { isNeutral: isBlendedAway },
 )

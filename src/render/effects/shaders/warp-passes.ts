@@ -1,5 +1,4 @@
 import type { EffectPass } from '../../../document/effects/effect-types.ts'
-import { TO_LOCAL_GLSL } from '../../gpu/pass-glsl.ts'
 import { INSIDE_BUFFER_GLSL } from './inside-buffer-glsl.ts'
 import { EFFECT_PRELUDE_GLSL } from './pass-conventions.ts'
 import { readsAnywhere } from './pass-reach.ts'
@@ -24,7 +23,7 @@ vec4 inputAt(vec2 b) {
 `
 
 /** For effects whose input lies where they draw. */
-export const FIXED_INPUT_GLSL = `${TO_LOCAL_GLSL}vec2 inputOrigin() { return U_M1.xy; }
+export const FIXED_INPUT_GLSL = `vec2 inputOrigin() { return U_M1.xy; }
 ${SAMPLING_GLSL}vec4 unchanged() { return texelFetch(uTex0, ivec2(gl_FragCoord.xy), 0); }
 `
 
@@ -33,7 +32,7 @@ ${SAMPLING_GLSL}vec4 unchanged() { return texelFetch(uTex0, ivec2(gl_FragCoord.x
  * buffer; slots 12 and 13 then hold where that begins, and 14 is 1. Slots 8 and 9 hold the content's middle if `toLocal`
  * counts from there.
  */
-export const MOVED_INPUT_GLSL = `${TO_LOCAL_GLSL}bool isInputMoved() { return U_COLOR1.z > 0.5; }
+export const MOVED_INPUT_GLSL = `bool isInputMoved() { return U_COLOR1.z > 0.5; }
 vec2 inputOrigin() { return isInputMoved() ? U_COLOR1.xy - U_SIZE.xy : U_M1.xy; }
 ${SAMPLING_GLSL}vec4 unchanged() {
   if (!isInputMoved()) return texelFetch(uTex0, ivec2(gl_FragCoord.xy), 0);

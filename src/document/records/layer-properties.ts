@@ -147,6 +147,7 @@ export const LAYER_PROPERTIES: readonly LayerProperty[] = [
       fieldMin: 0,
       ratioLock: true,
       forms: 'outline',
+      reset: null,
       isOn: ofKind('rectangle', 'ellipse', 'polygon', 'star'),
     }),
     property('path', 'Path', { forms: 'outline', reset: null, isOn: ofKind('path') }),
@@ -181,6 +182,7 @@ export const LAYER_PROPERTIES: readonly LayerProperty[] = [
       range: { min: 3, max: 24, integer: true },
       perPixel: 0.05,
       forms: 'outline',
+      reset: null,
       isOn: ofKind('polygon', 'star'),
     }),
     property('innerRadius', 'Inner Radius', {
@@ -188,6 +190,7 @@ export const LAYER_PROPERTIES: readonly LayerProperty[] = [
       range: { min: 0.05, max: 1 },
       perPixel: 0.005,
       forms: 'outline',
+      reset: null,
       isOn: ofKind('star'),
     }),
   ]),
@@ -337,6 +340,7 @@ export const LAYER_PROPERTIES: readonly LayerProperty[] = [
   ...group('opticalFlow', 'props.video.opticalFlow.', [
     property('engine', 'Engine', {
       help: 'How in-between frames are made: faded into each other, or by following motion roughly or in fine detail.',
+      reset: null,
     }),
   ]),
   // These belong to its switches; no list shows them.
@@ -357,8 +361,8 @@ export const LAYER_PROPERTIES: readonly LayerProperty[] = [
       help: 'How loud the layer plays, in decibels; 0 leaves it as recorded.',
       ...LEVEL,
     }),
-    property('bass', 'Bass', { help: 'Raises or lowers the low tones.', ...LEVEL }),
-    property('treble', 'Treble', { help: 'Raises or lowers the high tones.', ...LEVEL }),
+    property('bass', 'Bass', { help: 'Raises or lowers the low tones.', ...LEVEL, reset: null }),
+    property('treble', 'Treble', { help: 'Raises or lowers the high tones.', ...LEVEL, reset: null }),
   ]),
 ]
 

@@ -49,8 +49,7 @@ it.each<[string, Layer, unknown]>([
   ['props.text.letterSpacing', createLayer('text', comp), 0],
   // Decibels: anything else would be a jump in loudness.
   ['props.audio.volume', createLayer('audio', comp), 0],
-  ['props.audio.bass', createLayer('audio', comp), 0],
-  ['props.shape.points', shape, 5],
+  ['props.shape.points', shape, null],
   // Its gradient would stay.
   ['props.shape.fill', shape, null],
   ['transform.rotation.mod.m.amplitude', wiggling, 20],

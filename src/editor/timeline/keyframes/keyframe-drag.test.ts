@@ -48,3 +48,18 @@ it('values that are dragged past each other and back keep the shape of their cur
   drag.end(false)
   expect(layerNamed('a').transform.rotation.keyframes).toEqual(keyframes)
 })
+
+it('keyframes between two frames are where they were when a stretch is taken back', () => {
+  const layer = testLayer('shape', 'a')
+  const keyframes = [0.01, 0.03, 0.51, 1.01].map((time, index): Keyframe<number> => {
+    return { id: `k${index}`, time, value: index, easing: 'linear' }
+  })
+  openTestComp([{ ...layer, transform: { ...layer.transform, rotation: { value: 0, keyframes } } }])
+  const refs = keyframes.map(({ id }) => ({ layerId: 'a', path: PATH, kfId: id }))
+  actions.selectKeyframes(refs)
+  const drag = createKeyframeDrag(refs.at(-1)!, { scales: true, copies: false })
+  drag.start()
+  for (const way of [1, 0]) drag.apply(way, how)
+  drag.end(false)
+  expect(layerNamed('a').transform.rotation.keyframes).toEqual(keyframes)
+})

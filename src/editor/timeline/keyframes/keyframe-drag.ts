@@ -110,6 +110,7 @@ export function createKeyframeDrag(pressed: KeyframeRef, { scales, copies, membe
   function scaled({ pressed: from, pivot }: Scale, delta: number, how: DragHow): KeyframeMove[] {
     const wanted = roundToFrame(from + delta, fps)
     const end = roundToFrame(wanted + stepBySnapping([wanted], [], how), fps)
+    if (end === roundToFrame(from, fps)) return starts
     const factor = Math.max(0, (end - pivot) / (from - pivot))
     return starts.map((move) => ({ ...move, time: roundToFrame(pivot + (move.time - pivot) * factor, fps) }))
   }

@@ -108,6 +108,8 @@ export async function startNewProject(): Promise<void> {
     const project = await openStartupProject().catch(reportStartupProject)
     if (project) {
       installProject(project, null)
+      // All projects that begin so have the same compositions, and guides belong to these.
+      for (const { id } of project.compositions) editorStore.getState().clearGuides(id)
       await blockingWaveformLoad(project)
     } else {
       editorStore.getState().newProject()

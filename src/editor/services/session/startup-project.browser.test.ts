@@ -53,6 +53,14 @@ it('begins each new project with the startup project and its media, which undo c
   expect(project().compositions[0]!.layers).toEqual([])
 })
 
+it('begins a project without the guides of the one before, which began with it too', async () => {
+  await saveStartupProject(project())
+  await startNewProject()
+  actions.addGuide(project().activeCompId, 'x', 40)
+  await startNewProject()
+  expect(editorStore.getState().guides[project().activeCompId]).toEqual([])
+})
+
 it('leaves the media of a project alone that began with it and is read at the same time, and needs no file that is gone', async () => {
   globalThis.quorvel = createFakeDesktopBridge().bridge
   await storeAssetMedia('logo', new Blob(['picture']))

@@ -140,19 +140,23 @@ it('an overshoot grows with the value that it belongs to', () => {
   expect(spanAfter(() => actions.setPropertyValue('a', PATH, 200, 1))[1]).toBeCloseTo(2 * spanAfter(() => {})[1], 6)
 })
 
-it.each([[[2]], [[0, 1]]])('values that are dragged away and back keep the overshoot: keyframes %j', (dragged) => {
+it.each<[string, number[]]>([
+  ['one keyframe', [2]],
+  ['two keyframes', [0, 1]],
+  ['a new keyframe', []],
+])('what a drag of %s passes on its way leaves no trace in the overshoot', (_name, dragged) => {
   function curveAfterDrag(...way: number[]) {
     return curveAfter(() => {
-      actions.addOrUpdateKeyframe('a', PATH, 0.59)
+      if (dragged.length > 0) actions.addOrUpdateKeyframe('a', PATH, 0.59)
       const keys = dragged.map((index) => layerNamed('a').transform.rotation.keyframes[index]!)
       actions.selectKeyframes(keys.map(({ id }) => ({ layerId: 'a', path: PATH, kfId: id })))
-      const { time, value } = keys.at(-1)!
+      const { time, value } = keys.at(-1) ?? { time: 0.59, value: 90 }
       runInUndoBatch(() => {
         for (const by of way) actions.setPropertyValue('a', PATH, value + by, time, { interactive: true })
       })
     })
   }
-  const before = curveAfterDrag()
-  const changes = curveAfterDrag(-200, 150, 0).map((value, index) => Math.abs(value - before[index]!))
+  const direct = curveAfterDrag(0)
+  const changes = curveAfterDrag(-200, 150, 0).map((value, index) => Math.abs(value - direct[index]!))
   expect(Math.max(...changes)).toBeLessThan(1e-6)
 })

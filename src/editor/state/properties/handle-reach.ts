@@ -128,15 +128,16 @@ export function changeKeyValues(
 
 /**
  * To be called when a drag has changed values: handles follow from the keyframes at the press, whatever the values have
- * passed since. Once keyframes were added or removed, they stay as they are.
+ * passed since. Where others were added, moved or removed meanwhile, they stay as they are.
  */
 export function keepReachSince(pressed: readonly Keyframe[], property: AnimatedProperty): void {
   const present = plainRecord(property.keyframes)
-  const areSame = present.length === pressed.length && present.every(({ id }, index) => id === pressed[index]!.id)
+  const areSame = present.length === pressed.length && present.every(({ time }, at) => time === pressed[at]!.time)
   if (!areSame || !pressed.some(hasFarHandle)) return
-  const dragged = pressed.map((key, index) => {
-    const { time, value } = present[index]!
-    return time === key.time && isSameValue(key.value, value) ? key : { ...key, time, value }
+  const before = pressed.map((key, at) => ({ ...key, id: present[at]!.id }))
+  const dragged = before.map((key, at) => {
+    const { value } = present[at]!
+    return isSameValue(key.value, value) ? key : { ...key, value }
   })
-  property.keyframes = arrangeKeyframes(pressed, dragged)
+  property.keyframes = arrangeKeyframes(before, dragged)
 }

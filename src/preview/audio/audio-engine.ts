@@ -170,7 +170,7 @@ export class PreviewAudioEngine {
 
   /** Null while it is decoded, and when it is too long to be kept. */
   #soundOf({ url, mediaTime, speed }: PlacedSound, assets: readonly Asset[]): DecodedSound | null {
-    if (speed < 0) return this.#reversed.get(url, mediaTime)
+    if (speed < 0) return this.#reversed.get(url, mediaTime, this.#media.kept(url))
     const buffer = this.#media.get(url, assets)
     return buffer && { buffer, from: 0 }
   }

@@ -35,6 +35,12 @@ export class DecodedMedia {
     return null
   }
 
+  /** The sound, if it is decoded already. */
+  kept(url: string): AudioBuffer | null {
+    const known = this.#forward.get(url)
+    return known instanceof AudioBuffer ? known : null
+  }
+
   isWaiting(url: string): boolean {
     return this.#forward.get(url) === 'loading'
   }

@@ -5,6 +5,7 @@ import type { DecodedSound } from './buffer-voices.ts'
 const PART_SECONDS = 10
 /** Each part goes on so far on both sides, so that one can fade into the next. */
 const OVERLAP_SECONDS = 1
+const READ_SECONDS = PART_SECONDS + 2 * OVERLAP_SECONDS
 /** More are kept only while they are played. A part in stereo takes 5 MB. */
 const MOST_PARTS = 24
 
@@ -14,13 +15,16 @@ export class ReversedSound {
   readonly #parts = new Map<string, DecodedSound | null>()
   readonly #idle = new IdleKeys()
 
-  /** What is heard from a place of a medium on; null while it is read, and where there is nothing. */
-  get(url: string, mediaTime: number): DecodedSound | null {
+  /**
+   * What is heard from a place of a medium on; null while it is read, and where there is nothing. What is decoded already,
+   * as of a sound that was played forwards until now, needn't be read.
+   */
+  get(url: string, mediaTime: number, decoded: AudioBuffer | null = null): DecodedSound | null {
     if (mediaTime < 0) return null
     const index = Math.floor(mediaTime / PART_SECONDS)
-    const part = this.#part(url, index)
+    const part = this.#part(url, index, decoded)
     // The first one is due at once, and isn't to wait for the next.
-    if (part && index > 0) this.#part(url, index - 1)
+    if (part && index > 0) this.#part(url, index - 1, decoded)
     return part
   }
 
@@ -28,22 +32,37 @@ export class ReversedSound {
     this.#parts.clear()
   }
 
-  #part(url: string, index: number): DecodedSound | null {
+  #part(url: string, index: number, decoded: AudioBuffer | null): DecodedSound | null {
     const key = `${index} ${url}`
     this.#idle.noteUse(key)
     const known = this.#parts.get(key)
     if (known !== undefined) return known
     if (this.#parts.size >= MOST_PARTS) for (const idle of this.#idle.take(() => false)) this.#parts.delete(idle)
-    this.#parts.set(key, null)
-    void this.#read(key, url, index * PART_SECONDS)
-    return null
+    const start = index * PART_SECONDS - OVERLAP_SECONDS
+    const part = decoded && reversed(partOf(decoded, start), start)
+    this.#parts.set(key, part)
+    if (!part) void this.#read(key, url, start)
+    return part
   }
 
   async #read(key: string, url: string, start: number) {
-    const seconds = PART_SECONDS + 2 * OVERLAP_SECONDS
-    const buffer = await decodeAudioUrl(url, { start: start - OVERLAP_SECONDS, seconds })
-    if (!buffer || !this.#parts.has(key)) return
-    for (let channel = 0; channel < buffer.numberOfChannels; channel++) buffer.getChannelData(channel).reverse()
-    this.#parts.set(key, { buffer, from: start - OVERLAP_SECONDS + seconds })
+    const buffer = await decodeAudioUrl(url, { start, seconds: READ_SECONDS })
+    if (buffer && this.#parts.has(key)) this.#parts.set(key, reversed(buffer, start))
   }
+}
+
+function partOf(decoded: AudioBuffer, start: number): AudioBuffer {
+  const { numberOfChannels, sampleRate } = decoded
+  const part = new AudioBuffer({ length: READ_SECONDS * sampleRate, numberOfChannels, sampleRate })
+  const first = start * sampleRate
+  for (let channel = 0; channel < numberOfChannels; channel++) {
+    const samples = part.getChannelData(channel).subarray(Math.max(0, -first))
+    decoded.copyFromChannel(samples, channel, Math.max(0, first))
+  }
+  return part
+}
+
+function reversed(buffer: AudioBuffer, start: number): DecodedSound {
+  for (let channel = 0; channel < buffer.numberOfChannels; channel++) buffer.getChannelData(channel).reverse()
+  return { buffer, from: start + READ_SECONDS }
 }

@@ -674,6 +674,28 @@ it('reads of a recording only what is near, when it plays backwards', async () =
   }
 })
 
+it('plays a sound that turns round backwards at once', async () => {
+  const { project, comp } = createFilm(
+    wave(2, (time) => time / 4),
+    (film) => [retimed(audioLayer(film), [0, 0], [1, 1], [2, 0])],
+  )
+  const engine = new PreviewAudioEngine()
+  const play = vi.spyOn(BufferVoices.prototype, 'sync')
+  try {
+    await vi.waitFor(() => {
+      engine.sync(project, comp, 0.9, true)
+      expect(play).toHaveBeenCalled()
+    })
+    play.mockClear()
+    engine.sync(project, comp, 1.2, true)
+    const [{ mediaTime }, { buffer, from }] = play.mock.lastCall!
+    expect(buffer.getChannelData(0)[Math.round((from - mediaTime) * RATE)]).toBeCloseTo(0.2, 4)
+  } finally {
+    engine.destroy()
+    play.mockRestore()
+  }
+})
+
 it('keeps as many songs decoded as have room: those that were played last', async () => {
   const assets = [0.1, 0.2].map((level) => ({
     ...{ id: `${level}`, name: '', type: 'audio' as const, duration: 1 },

@@ -22,7 +22,7 @@ import { followDrag, hasFiniteNumbers, withEditedAxis, writeValue } from '../pro
 import { getState } from '../store-state.ts'
 import { styleRunsOfNewText } from '../typed-text-style.ts'
 import { isRecordingSuppressed, projectBeforeBatch } from '../undo-history.ts'
-import { copyRecord, plainRecord } from '../working-copy.ts'
+import { plainRecord } from '../working-copy.ts'
 import { selectedIdsOf } from '../properties/keyframe-set.ts'
 
 export interface PropertyEditOptions {
@@ -110,7 +110,7 @@ function keyframesAtPress({ id }: Layer, path: string, time: number): readonly K
   const layer = start && findActiveLayer(start, id)
   const property = layer && getPropertyAtPath(layer, path)
   if (!property || keyframeAt(property, time)) return property?.keyframes ?? []
-  const copy = copyRecord(property)
+  const copy = { ...property, keyframes: property.keyframes.map((key) => ({ ...key })) }
   takeShownKeyframe(copy, time)
   if (!keyframeAt(copy, time)) insertKeepingCurve(layer, path, copy, time)
   return copy.keyframes

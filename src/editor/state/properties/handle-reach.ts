@@ -134,10 +134,12 @@ export function keepReachSince(pressed: readonly Keyframe[], property: AnimatedP
   const present = plainRecord(property.keyframes)
   const areSame = present.length === pressed.length && present.every(({ time }, at) => time === pressed[at]!.time)
   if (!areSame || !pressed.some(hasFarHandle)) return
-  const before = pressed.map((key, at) => ({ ...key, id: present[at]!.id }))
+  const before = pressed.map((key, at) => (key.id === present[at]!.id ? key : { ...key, id: present[at]!.id }))
   const dragged = before.map((key, at) => {
     const { value } = present[at]!
     return isSameValue(key.value, value) ? key : { ...key, value }
   })
-  property.keyframes = arrangeKeyframes(before, dragged)
+  arrangeKeyframes(before, dragged).forEach((key, at) => {
+    if (!isSameValue(key, present[at])) Object.assign(property.keyframes[at]!, key)
+  })
 }

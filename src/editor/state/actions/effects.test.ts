@@ -214,6 +214,13 @@ it('applies presets to all layers that take them', () => {
   expect(editorStore.getState().selectedEffectIds).toHaveLength(3)
 })
 
+it('fills in what an older preset lacks, unless its absence has a look of its own', () => {
+  const kind = { id: 'kind', name: 'Kind', type: 'number', default: 3 } as const
+  registerEffectDefinitions([definition('Noise', { params: [kind, { ...kind, id: 'old', staysMissing: true }] })])
+  actions.applyEffectPreset(['a'], [effect('n', 'Noise')])
+  expect(Object.keys(layerNamed('a').effects.at(-1)!.params)).toEqual(['amount', 'kind'])
+})
+
 it('resets effects and sections; a puppet keeps its mesh, and its pins go back, while a mesh warp gets a new grid', () => {
   const meshData = staticProperty({ pins: [{ id: 'pin_1', restX: 3, restY: 4 }] })
   const puppet = effect('p', 'puppet', { meshData, pin_1: staticProperty({ x: 50, y: 50 }) })

@@ -176,6 +176,7 @@ function completePresetEffect(saved: EffectInstance): EffectInstance {
   const effect = copyRecord(saved)
   if (effect.pseudoParams) effect.pseudoParams = migratePseudoControls(effect.pseudoParams)
   for (const param of getEffectDefinition(effect)?.params ?? []) {
+    if (param.staysMissing && !effect.params[param.id]) continue
     const initial = initialParamState(param)
     const property = (effect.params[param.id] ??= initial)
     if (initial.holdOnly) makeHoldOnly(property)

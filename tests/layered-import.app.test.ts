@@ -31,9 +31,10 @@ it('asks about picked files with layers and opens them, with nothing against the
   await page.getByText('How should Badge.svg be imported? The file contains 2 layers.').waitFor()
   await page.keyboard.press('Enter')
   await timeline.getByText('Ring').first().waitFor()
+  // Files that were picked together are one step.
   await page.keyboard.press('Control+z')
-  await timeline.getByText('Photoshop Reference').first().waitFor()
-  expect(await page.getByText('Badge Layers').count()).toBe(0)
+  await timeline.getByText('Ring').first().waitFor({ state: 'detached' })
+  expect(await page.getByText(/Badge|Photoshop Reference/).count()).toBe(0)
   expect(errors).toEqual([])
 })
 

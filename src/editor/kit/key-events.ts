@@ -14,3 +14,9 @@ export const isModifierKey = ({ key }: KeyboardEvent): boolean => MODIFIER_KEYS.
 export function isFineModifier(event: { readonly ctrlKey: boolean; readonly metaKey: boolean }): boolean {
   return event.ctrlKey || event.metaKey
 }
+
+/** Nobody else hears of it, not even others who listen on the window. */
+export function consumeEvent(event: Event): void {
+  event.preventDefault()
+  event.stopImmediatePropagation()
+}

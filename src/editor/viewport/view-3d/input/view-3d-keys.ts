@@ -37,12 +37,6 @@ export function transformKeyFor(event: KeyPress): GizmoOperation | null {
 export const isConfirmKey = ({ code }: Pick<KeyPress, 'code'>) =>
   code === 'Enter' || code === 'NumpadEnter' || code === 'Space'
 
-/** Nobody else hears of it, not even others who listen on the window. */
-export function consumeEvent(event: Event): void {
-  event.preventDefault()
-  event.stopImmediatePropagation()
-}
-
 const FACE_DIGITS: Readonly<Record<string, readonly [plain: ViewFace, withCtrl: ViewFace]>> = {
   1: ['front', 'back'],
   3: ['right', 'left'],

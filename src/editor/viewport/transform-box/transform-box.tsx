@@ -72,13 +72,11 @@ function LayerBoxes({ scale, suspended, compWidth, compHeight }: OverlayProps) {
       aria-label="Layer box controls"
       style={{ cursor: look.cursor ?? (tool === 'anchor' ? 'move' : undefined) }}
       onPointerDown={isInteractive ? press : undefined}
+      {...drags.handlers}
       onPointerMove={(event) => {
         const { clientX, clientY, currentTarget: surface } = event
         if (!drags.move(event) && isInteractive) hover.follow({ surface, scale, clientX, clientY })
       }}
-      onPointerUp={drags.end}
-      onPointerCancel={drags.end}
-      onLostPointerCapture={drags.end}
       onPointerLeave={hover.leave}
     >
       {isInteractive && <PressArea {...{ scale, compWidth, compHeight }} />}

@@ -1,4 +1,3 @@
-/** The hue ranges that Color Correction shifts one by one. */
 export const COLOR_CORRECTION_HUE_RANGES = [
   'Reds',
   'Oranges',

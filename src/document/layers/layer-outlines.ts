@@ -223,7 +223,7 @@ export function outlinesSeenFrom(
 }
 
 /** A 3D layer that looks at the outline of another. */
-export interface TargetFrame {
+interface TargetFrame {
   world: Mat4
   camera: CameraView
 }

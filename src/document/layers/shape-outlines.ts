@@ -76,7 +76,6 @@ export function gradientBounds(
   }
 }
 
-/** The path after the layer's path effects. */
 export function applyPathEffects(comp: Composition, layer: Layer, t: number, path: PathValue): PathValue {
   if (!layer.effects.some(({ effectId }) => isPathEffect(effectId))) return path
   let changed = path

@@ -85,7 +85,7 @@ export function recordStyleSnapshot(text: TextProps, t: number): void {
 }
 
 /** A style and the length of its text. */
-export interface StyledLength {
+interface StyledLength {
   style: TextStyleSnapshot
   length: number
 }

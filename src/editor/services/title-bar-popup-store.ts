@@ -2,7 +2,6 @@ import { createStore } from '../../base/observable-store.ts'
 
 type PopupName = 'file' | 'shape' | 'layerAdd' | 'snapping' | 'gizmo'
 
-/** The one open menu or popup of the title bar. */
 export const TitleBarPopup = createStore<{ open: PopupName | null }>({ open: null })
 
 export const openTitleBarPopup = (open: PopupName) => TitleBarPopup.set({ open })

@@ -38,7 +38,7 @@ export interface PreviewEditor {
 }
 
 /** How playback goes on from a moment. */
-export interface PlaybackCourse {
+interface PlaybackCourse {
   /** 1 is real time, less means that frames come late. */
   pace: number
   /** What is played in rounds. Nothing behind its end is heard, however late the next round comes. */

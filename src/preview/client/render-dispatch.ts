@@ -360,7 +360,6 @@ function stateKey(state: PreviewEditorState, comp: Composition, isDegraded: bool
   return [pictureKey(state, comp), isDegraded, state.isPlaying, JSON.stringify(state.workAreas[comp.id])].join('|')
 }
 
-/** Bytes of one frame of the composition. */
 function frameBytes({ width, height }: Composition, resolution: number): number {
   return scaledSide(width, resolution) * scaledSide(height, resolution) * 4
 }

@@ -10,7 +10,7 @@ import { changeValues } from '../../state/properties/value-edits.ts'
 
 export type FrameSize = Pick<Composition, 'width' | 'height'>
 
-export interface FrameChange {
+interface FrameChange {
   /** The composition as it was before. */
   from: Composition
   to: FrameSize

@@ -1,7 +1,6 @@
 import type { KeyframeRef } from '../editor-store-types.ts'
 import { propertyRowKey } from '../selection-records.ts'
 
-/** Keyframes of one property. */
 interface PropertyKeyframes<Item> {
   layerId: string
   path: string

@@ -20,7 +20,6 @@ export interface View3DDisplay {
   showCompAnd2DLayers: boolean
 }
 
-/** Whether the view shows layers of this kind at all. */
 export function isKindShown(layer: Layer, { showCompAnd2DLayers }: View3DDisplay): boolean {
   return (showCompAnd2DLayers && isPictureLayer(layer)) || isLayer3D(layer)
 }

@@ -160,7 +160,6 @@ export class DelaunayTriangulation {
     }
   }
 
-  /** The keys of all edges. */
   edgeKeys(): Set<number> {
     const { tv, tn, alive } = this
     const keys = new Set<number>()

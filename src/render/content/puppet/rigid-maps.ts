@@ -5,10 +5,9 @@ export function writeRotation(
   index: number,
   dot: number,
   cross: number,
-  least = 1e-12,
 ): void {
   const length = Math.sqrt(dot * dot + cross * cross)
-  const isClear = length > least
+  const isClear = length > 1e-12
   cosines[index] = isClear ? dot / length : 1
   sines[index] = isClear ? cross / length : 0
 }

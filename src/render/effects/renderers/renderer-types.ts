@@ -26,7 +26,7 @@ export interface PictureRenderer<Job> {
   clear(): void
 }
 
-export interface PictureJob {
+interface PictureJob {
   input: RenderTarget
   /** The only pixels of the result that will be looked at; all without it. */
   shown?: Rect | null

@@ -38,7 +38,7 @@ interface EffectActions {
   duplicateEffects: (layerId: string, ids: readonly string[]) => void
   /**
    * Each layer gets those of the copied effects and property groups that fit it. Their keyframes keep their times, or
-   * their distance from the layer's start or end where they would all lie beside the layer or belong to another shot.
+   * their distance from the layer's start where they would all lie beside the layer.
    */
   pasteEffects: (layerIds: readonly string[]) => void
   /** With the start of the layer that they were saved from, their keyframes go to the same time after each layer's start. */

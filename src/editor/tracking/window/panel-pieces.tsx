@@ -41,12 +41,14 @@ interface RunProgressProps {
   name: string
   value: number
   max: number
+  icon?: ReactNode
 }
 
-export function RunProgress({ label, detail, name, value, max }: RunProgressProps) {
+export function RunProgress({ label, detail, name, value, max, icon }: RunProgressProps) {
   return (
     <div className={styles.progress}>
       <div className={styles.progressTexts}>
+        {icon}
         <span className={styles.progressLabel}>{label}</span>
         <span className={styles.progressDetail}>{detail}</span>
       </div>

@@ -1,4 +1,4 @@
-import { HAIR, MAX_RATE, MIN_AUDIBLE_RATE, speedDuring, type TimeMap } from './audio-voices.ts'
+import { HAIR, MAX_RATE, speedDuring, type TimeMap } from './audio-voices.ts'
 import { SOUND_RATE } from './sound-reader.ts'
 
 /** Samples that a voice plays at one speed. */
@@ -8,8 +8,6 @@ export interface SpeedRun {
   end: number
   mediaTime: number
   speed: number
-  /** What its loudness is multiplied with at the first sample and behind the last. */
-  fade: readonly [number, number]
 }
 
 /** Within a frame of the composition: the time of its first sample, how many it has, and when it ends. */
@@ -24,10 +22,6 @@ const RUN_LENGTH = 32
 /** Far less than a sample, in seconds. */
 const SAME_PLACE = 1e-7
 
-/** For telling the speed at a moment, in seconds. */
-export const MOMENT = 1e-5
-const WHOLE: SpeedRun['fade'] = [1, 1]
-
 /** What is heard of a source that is active during a span. */
 export function speedRunsOf(mediaTimeAt: TimeMap, { time, length, end }: SampledSpan): SpeedRun[] {
   const speed = speedDuring(mediaTimeAt, time, end - time)
@@ -39,16 +33,9 @@ export function speedRunsOf(mediaTimeAt: TimeMap, { time, length, end }: Sampled
   )
   if (isSteady || Math.abs(speed) > MAX_RATE) {
     const pace = Math.sign(speed) * Math.min(MAX_RATE, Math.abs(speed))
-    return Math.abs(speed) < MIN_AUDIBLE_RATE ? [] : [{ from: 0, end: length, mediaTime, speed: pace, fade: WHOLE }]
-  }
-  // A sound that slows down to a stop would end with a click, so it is gone only at half the slowest speed.
-  const loudnessAt = (moment: number, place: number) => {
-    const step = moment + MOMENT < last ? MOMENT : -MOMENT
-    const ownSpeed = Math.abs(mediaTimeAt(moment + step) - place) / MOMENT
-    return Math.min(1, Math.max(0, (2 * ownSpeed) / MIN_AUDIBLE_RATE - 1))
+    return [{ from: 0, end: length, mediaTime, speed: pace }]
   }
   const runs: SpeedRun[] = []
-  let loudness = loudnessAt(time, mediaTime)
   let [at, place, pace] = [time, mediaTime, speed]
   for (let from = 0; from < length; from += RUN_LENGTH) {
     const next = Math.min(last, time + (from + RUN_LENGTH) / SOUND_RATE)
@@ -56,10 +43,8 @@ export function speedRunsOf(mediaTimeAt: TimeMap, { time, length, end }: Sampled
     const ownPace = (nextPlace - place) / (next - at)
     // Within a run that jumps, the sound goes on as before.
     if (Math.abs(ownPace) <= MAX_RATE) pace = ownPace
-    const nextLoudness = loudnessAt(next, nextPlace)
-    const fade = [loudness, nextLoudness] as const
-    runs.push({ from, end: Math.min(length, from + RUN_LENGTH), mediaTime: place, speed: pace, fade })
-    ;[at, place, loudness] = [next, nextPlace, nextLoudness]
+    runs.push({ from, end: Math.min(length, from + RUN_LENGTH), mediaTime: place, speed: pace })
+    ;[at, place] = [next, nextPlace]
   }
-  return runs.filter(({ fade }) => fade.some((level) => level > 0))
+  return runs
 }

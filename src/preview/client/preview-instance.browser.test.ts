@@ -83,6 +83,14 @@ it('rests while hidden, and shows the newest state when it comes back', async ()
   expect(PreviewRendererStore.get().loading).toBe(false)
 })
 
+it('plays on while the display hardly ticks, as that of a minimized window', async () => {
+  await start('worker')
+  const display = vi.spyOn(window, 'requestAnimationFrame').mockReturnValue(0)
+  onTestFinished(() => display.mockRestore())
+  editor.set({ isPlaying: true })
+  await vi.waitFor(() => expect(editor.getState().currentTime).toBeGreaterThan(0.2))
+})
+
 it('is up before the sound that moves a layer is analysed, which takes minutes for a long one', async () => {
   const sound: Asset = { id: 'sound', name: 'Sound', type: 'audio', objectUrl: 'blob:sound', duration: 3600 }
   const heard = createLayer('audio', comp, { assetId: 'sound', assetDuration: 3600 })

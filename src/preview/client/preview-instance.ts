@@ -47,6 +47,8 @@ const DISPATCH_RETRY_MS = 250
 /** After so much quiet the preview only looks now and then whether time has changed anything. */
 const QUIET_MS = 1000
 const LOOK_MS = 250
+/** Playback doesn't wait longer for the display: that of a minimized window ticks once a second, and music goes on. */
+const LONGEST_TICK_MS = 50
 
 /** One start of the preview: it draws what the editor holds, and playback keeps to what is shown. */
 export class PreviewInstance {
@@ -128,8 +130,7 @@ export class PreviewInstance {
   destroy(): void {
     if (this.#isDestroyed) return
     this.#isDestroyed = true
-    cancelAnimationFrame(this.#refresh)
-    clearTimeout(this.#look)
+    this.#stopTicking()
     for (const cleanUp of this.#cleanUps) cleanUp()
     this.#mirror.destroy()
     this.#media.destroy()
@@ -176,15 +177,21 @@ export class PreviewInstance {
     if (this.#isDestroyed) return
     this.#tick()
     if (this.#isDestroyed) return
-    if (this.#isQuiet()) this.#look = setTimeout(this.#onRefresh, LOOK_MS)
-    else this.#followDisplay()
+    if (!this.#isQuiet()) return this.#followDisplay()
+    this.#stopTicking()
+    this.#look = setTimeout(this.#onRefresh, LOOK_MS)
   }
 
   #followDisplay() {
+    this.#stopTicking()
+    this.#refresh = requestAnimationFrame(this.#onRefresh)
+    if (this.#editor.getState().isPlaying) this.#look = setTimeout(this.#onRefresh, LONGEST_TICK_MS)
+  }
+
+  #stopTicking() {
+    cancelAnimationFrame(this.#refresh)
     clearTimeout(this.#look)
     this.#look = undefined
-    cancelAnimationFrame(this.#refresh)
-    this.#refresh = requestAnimationFrame(this.#onRefresh)
   }
 
   /** Whether nothing moves that a tick would have to follow, so that the page can sleep. */

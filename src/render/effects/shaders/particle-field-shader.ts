@@ -68,7 +68,7 @@ const RANDOM_GLSL = `uint mixedBits(uint h) {
 }
 float unitOf(uint h) { return float(h >> 8) / 16777216.0; }
 uint keyOf(ivec2 cell) {
-  return (uint(cell.x) * 0x27d4eb2du) ^ (uint(cell.y) * 0x9e3779b9u) ^ (uint(U_COLOR1.y) * 0x85ebca6bu);
+  return (uint(cell.x) * 0x27d4eb2du) ^ (uint(cell.y) * 0x9e3779b9u) ^ (uint(uSeed) * 0x85ebca6bu);
 }
 // A smooth curve through random values, one for each whole x.
 float octave(uint key, uint channel, float x) {
@@ -86,7 +86,7 @@ float octave(uint key, uint channel, float x) {
 float wiggle(uint key, uint channel) {
   float sum = 0.0;
   for (uint i = 0u; i < 2u; i++) {
-    sum += octave(key, channel + 32u * i, U_COLOR1.x * (i == 0u ? 1.0 : 2.17)) * (i == 0u ? 1.0 : 0.32);
+    sum += octave(key, channel + 32u * i, uEvolution * (i == 0u ? 1.0 : 2.17)) * (i == 0u ? 1.0 : 0.32);
   }
   return sum / 1.65;
 }

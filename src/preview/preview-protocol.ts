@@ -19,12 +19,19 @@ export interface ProjectUpdate {
   projectPatch?: StructuralPatch
 }
 
+export interface PixelSize {
+  width: number
+  height: number
+}
+
 export interface RenderRequest extends ProjectUpdate {
   /** Grows with every render of a client, from 1. */
   id: number
   time: number
   /** Scale of the composition's size. */
   resolution: number
+  /** The size of the surface that shows the frame; absent means the frame's own. */
+  surface?: PixelSize
   /** False only fills the cache; absent means true. */
   present?: boolean
   /** The resolution that the user chose: frames of one such value are cached. */

@@ -109,6 +109,23 @@ it('lets a picture finish that only gets finer, and gives up a slow one again ou
   expect(tick()).toMatchObject({ id: 5, time: 0.3 })
 })
 
+it('draws the picture anew when its surface gets another size, which takes no longer than frames drawn ahead', () => {
+  editor.set({ idleCaching: true })
+  tick()
+  answer(1)
+  expect(tick(5000)).toMatchObject({ id: 2, present: false })
+  const cases = [
+    ['smaller', { width: 40, height: 41 }, { width: 40, height: 41 }],
+    ['of another composition', { width: 40, height: 60 }, { width: 100, height: 100 }],
+    ['larger', { width: 300, height: 300 }, undefined],
+  ] as const
+  for (const [name, shown, surface] of cases) {
+    dispatch.shownSize = shown
+    expect([name, tick()?.surface]).toEqual([name, surface])
+    answer(dispatch.lastId)
+  }
+})
+
 it('draws frames ahead once the user rests: round the work area, none twice', () => {
   editor.set({ idleCaching: true, currentTime: 0.4, workAreas: { comp: { start: 0.2, end: 0.5 } } })
   tick()
